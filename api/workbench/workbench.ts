@@ -62,12 +62,32 @@ export interface IndustryHome {
   ownCards?: true
 }
 
-/** Something that waits for the user, with its newest few lines; `view` is the key of the screen that settles it. */
+/** Where a reminder leads: `client/workbench/briefing.ts` names the screens. */
+type Place =
+  | 'ann'
+  | 'cost'
+  | 'ctrdue'
+  | 'dev'
+  | 'home'
+  | 'hr'
+  | 'inspect'
+  | 'invite'
+  | 'leave'
+  | 'logi'
+  | 'maint'
+  | 'meet'
+  | 'msg'
+  | 'oem'
+  | 'officeassets'
+  | 'store'
+  | 'todo'
+
+/** Something that waits for the user, with its newest few lines; `view` is where it is settled. */
 export interface Reminder {
   icon: string
   title: string
   lines: string[]
-  view: string
+  view: Place
   /** Red can't wait, and blue needs nothing done. */
   tone?: 'red' | 'blue'
   /** What stands at its end in place of "去查看". */

@@ -1,5 +1,5 @@
 import type { Hooks } from '../shell/session/hooks'
-import { state } from '../shell/session/user'
+import { isOpen } from '../shell/routing/routing'
 
 export const screens = {
   renderChat: () => import('./chats/window/chat-window'),
@@ -34,7 +34,7 @@ const badges = () => import('./notices/badges')
 /** The counts wait until the first view is drawn, since the two would share a slow line. */
 let counts = false
 /** The to-do tab and the workbench count what they load. */
-const countsItself = () => state.tab === 'todo' || ['dashboard', 'mytask', 'vStoreDash'].includes(state.v)
+const countsItself = () => isOpen('vTodo', 'vDashboard', 'vMytask', 'vStoreDash')
 const countTodos = async () => countsItself() || (await badges()).countTodos()
 
 export const hooks: Hooks = {

@@ -3,7 +3,7 @@ import { vi } from 'vitest'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { device } from '../shell/storage/device'
 import { reloadLists } from '../shell/storage/lists'
-import { c, type ScreenTable, useScreens } from '../shell/routing/routing'
+import { drawScreen, type ScreenTable, useScreens } from '../shell/routing/routing'
 
 /** Lays out a page from its markup. */
 export function layOut(markup: string) {
@@ -53,6 +53,6 @@ export function answer(answers: Answers) {
 /** Screens of other subsystems for `openPage`: each only draws its title. */
 export function standIns(titles: Record<string, string>): ScreenTable {
   return Object.fromEntries(
-    Object.entries(titles).map(([name, title]) => [name, async () => ({ [name]: () => c(title) })]),
+    Object.entries(titles).map(([name, title]) => [name, async () => ({ [name]: () => drawScreen(title) })]),
   )
 }

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { card, type View, button } from '../kit/page'
 import { barRow, kpi, kpis, tag, row, rows } from '../kit/records'
-import { nav, show } from '../shell/routing/routing'
+import { show, to } from '../shell/routing/routing'
 
 export function demoFigures(): View {
   return card(
@@ -45,7 +45,7 @@ export function demoTodos(): View {
         title: '今日待报工',
         mark: tag('2 个', 'amber'),
         text: '请及时提交，以免影响工时统计',
-        open: () => nav('report'),
+        open: to('vReport'),
       }),
       row({
         icon: '🧭',
@@ -91,7 +91,7 @@ export function demoTasks(): View {
             title: id,
             mark: tag(st, st === '进行中' ? 'green' : 'amber'),
             text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`],
-            buttons: button('去报工', () => nav('report'), 'small main'),
+            buttons: button('去报工', () => show('vReport'), 'small main'),
           }),
         ),
       ),

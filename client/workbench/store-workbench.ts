@@ -6,9 +6,9 @@ import type { ShopStats } from '../../api/commerce/shop/orders'
 import { actions, button, card, panel, empty, page } from '../kit/page'
 import { today } from '../kit/dates'
 import { tag, tiles } from '../kit/records'
-import { myName, ifMay, state } from '../shell/session/user'
+import { myName, ifMay } from '../shell/session/user'
 import { apiGet } from '../shell/requests/rest'
-import { type PlainScreen, show, to, nav } from '../shell/routing/routing'
+import { type PlainScreen, show, to } from '../shell/routing/routing'
 import { service, together } from '../shell/requests/service'
 import { countTodos } from '../messaging/notices/badges'
 import './store-workbench.css'
@@ -27,7 +27,7 @@ const FUNCTIONS = [
   tile('🔄', '批量导入', 'shImportOpen', 'shop'),
   tile('🔌', '平台账号', 'vShopPlat', 'shop'),
   tile('📋', '巡检', 'vInspect'),
-  { icon: '👥', label: '通讯录', open: () => nav('addr') },
+  { icon: '👥', label: '通讯录', open: to('vNewChat') },
   tile('🕐', '考勤', 'vAtt'),
   tile('💡', '店面设备', 'vStoreDev'),
   tile('📹', '监控', 'vStoreCam', 'park'),
@@ -39,7 +39,6 @@ const FUNCTIONS = [
 ]
 
 export function vStoreDash(): Promise<void> {
-  state.tab = 'wk'
   void countTodos()
   return service({
     frame: (shop) =>

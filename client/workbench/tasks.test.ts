@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Task } from '../../api/production/floor/step-dispatches'
-import { c } from '../shell/routing/routing'
+import { drawScreen } from '../shell/routing/routing'
 import { answer, enter, openPage, standIns } from '../testing/page'
 import { loadTasks, toReport } from './tasks'
 
@@ -17,7 +17,7 @@ test.each<[string, Partial<Task>[]]>([
   enter()
   answer({ 'GET /floor/tasks': tasks as Task[] })
   await loadTasks()
-  c(toReport())
+  drawScreen(toReport())
   await page.getByText('今日待报工').click()
   await expect.element(page.getByText(title)).toBeVisible()
 })

@@ -6,7 +6,7 @@ import { fmt, tag, row, rows } from '../kit/records'
 import { worded } from '../shell/words/industry-words'
 import { may } from '../shell/session/user'
 import { apiGet, settled } from '../shell/requests/rest'
-import { nav, show } from '../shell/routing/routing'
+import { show } from '../shell/routing/routing'
 import { onReload } from '../shell/storage/lists'
 
 /** Nothing for somebody who has no part in production. */
@@ -58,4 +58,4 @@ function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: 
 }
 
 /** A dispatched step has a page of its own. */
-const report = (task?: Pick<Task, 'code'>) => (task?.code ? show('vStepScan', task.code) : nav('report'))
+const report = (task?: Pick<Task, 'code'>) => (task?.code ? show('vStepScan', task.code) : show('vReport'))

@@ -7,7 +7,7 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis, tiles } from '../kit/records'
 import { companyName, myName, myIndustry, may, state } from '../shell/session/user'
 import { isDemoCompany } from '../shell/storage/lists'
-import { drawPage, show } from '../shell/routing/routing'
+import { drawPage, show, isOpen } from '../shell/routing/routing'
 import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
@@ -90,7 +90,7 @@ function grid(list: readonly Tile[], isMovable = false) {
 
 async function edit() {
   const { editLayout: dashEdit } = await import('./layout/layout-editor')
-  dashEdit(allTiles(), () => state.v === 'dashboard' && draw())
+  dashEdit(allTiles(), () => isOpen('vDashboard') && draw())
 }
 
 function cockpit() {

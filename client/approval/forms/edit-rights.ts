@@ -10,7 +10,7 @@ import { loadEmployees } from '../../org/people/choices'
 import { myName, may, type Role, roleName, state } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, show } from '../../shell/routing/routing'
+import { drawPage, show, isOpen } from '../../shell/routing/routing'
 import { manyChips, optionsOf, stack } from './controls'
 import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
@@ -38,7 +38,7 @@ export async function vApprPerm() {
     return saveDesign(apiPost('/approval/rights', editOf(opened, rights)), done, async (ok) => {
       if (ok) await show('vFlowConfig')
       // The page shows what now holds: a colleague's newer rights, or those that keep the user out of the gallery.
-      if (state.v === 'vApprPerm' && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
+      if (isOpen('vApprPerm') && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
     })
   }
 

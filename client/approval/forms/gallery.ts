@@ -7,7 +7,7 @@ import { adding, button, link, callout, card } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
 import { ready } from '../../shell/requests/service'
-import { nav, drawPage, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { templateIcon } from '../documents/filing/kinds'
 import { DESIGN_LISTS, guardFlow } from './designing'
@@ -40,7 +40,7 @@ function draw() {
   )
   drawPage(
     {
-      back: ['返回', () => nav('mine')],
+      back: ['返回', () => show('vMine')],
       title: '审批设置',
       sub: '模板管理 + 表单设计 + 审批流程',
     },

@@ -11,7 +11,7 @@ import { safeUrl } from '../../kit/links'
 import { myIndustry, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { formSaved } from '../../shell/routing/giving-way'
-import { c, screenNow, show } from '../../shell/routing/routing'
+import { drawScreen, screenNow, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { takeProfile } from '../../shell/session/session'
 import { companyKey, device } from '../../shell/storage/device'
@@ -38,7 +38,7 @@ export function vEnterpriseSet() {
       { back: ['返回', () => show('vMine')], title: '🏭 设置企业', sub: '企业基本信息 · 全局生效' },
       content,
     )
-  if (!may(RUNS_COMPANY)) return c(frame(locked('企业设置仅管理员可用')))
+  if (!may(RUNS_COMPANY)) return drawScreen(frame(locked('企业设置仅管理员可用')))
   return service({ frame, load: () => apiGet('/company/profile'), content: editor })
 }
 

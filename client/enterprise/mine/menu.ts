@@ -4,13 +4,12 @@ import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
 import type { View } from '../../kit/page'
 import { myRosterToday } from '../../hr/todays-shift'
-import { openEmployee } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
 import { runsPlatform, may, state } from '../../shell/session/user'
 import { industryName, rePickIndustry } from '../../shell/platform/industry-choice'
 import { INDUSTRY } from '../../shell/words/industry'
 import { openAdmin, openPage } from '../../shell/routing/pages'
-import { nav, type PlainScreen } from '../../shell/routing/routing'
+import { type PlainScreen, show } from '../../shell/routing/routing'
 import { signOut } from '../../shell/session/session'
 import { running } from '../operator/operator'
 
@@ -38,7 +37,7 @@ const entry = (icon: string, label: string, open: Entry['open'], hint?: View): E
 }
 
 const QR_CODE = entry('📱', '我的二维码', 'vMyQr', '加好友')
-const PAYSLIPS = entry('💰', '工资条', () => nav('salary'))
+const PAYSLIPS = entry('💰', '工资条', () => show('vSalary'))
 const FILES = entry('📁', '我的文件', 'vMyFiles')
 const CHATS = entry('💾', '聊天记录', 'vChatRecords')
 const BACKUP = entry('☁️', '云端备份', 'vCloudBackup')
@@ -108,7 +107,7 @@ export function storeMenu({ waiting, score }: MenuFigures): Group[] {
       '店铺管理',
       leads && may('shop.view') && entry('🧾', '订单与商品', 'vShop'),
       leads && may('shop.view') && entry('🔌', '平台账号', 'vShopPlat', '淘宝/拼多多/抖店'),
-      leads && may('hr.view') && entry('👥', '智能人事', () => nav('hr'), isAdmin ? '可编辑' : '仅查看'),
+      leads && may('hr.view') && entry('👥', '智能人事', () => show('vHr'), isAdmin ? '可编辑' : '仅查看'),
       leads && entry('🧭', '巡检管理', 'vInspect'),
       isAdmin && entry('🏢', '组织架构', 'vOrg'),
       isAdmin && entry('🔑', '人员账户', 'vAccount', waiting ? `${waiting} 待审核` : ''),
@@ -132,7 +131,7 @@ function securityCentre(score?: number) {
 /** Matched by name; without a record, nobody else's opens. */
 function openOwnRecord(orElse: () => unknown) {
   const { no } = myRecord()
-  return no ? openEmployee(no) : orElse()
+  return no ? show('openEmp', no) : orElse()
 }
 
 async function changePhone() {

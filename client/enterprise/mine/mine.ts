@@ -7,8 +7,7 @@ import { tag, tapped } from '../../kit/records'
 import { loadAdmins, securityScore } from '../../org/protection/security-score'
 import { loadTodaysShift } from '../../hr/todays-shift'
 import { myCompany, myIndustry, myUser, BRAND, state, roleName } from '../../shell/session/user'
-import { buildNav } from '../../shell/frame/frame'
-import { c, here, show } from '../../shell/routing/routing'
+import { drawScreen, here, show } from '../../shell/routing/routing'
 import { loadProfile } from '../../shell/session/session'
 import { vSwitchCompany } from '../../shell/session/company-switch'
 import { phoneToConfirm } from '../../shell/ways-in/new-phone'
@@ -19,8 +18,6 @@ import '../enterprise.css'
 let figures: MenuFigures = {}
 
 export async function vMine() {
-  state.tab = 'mine'
-  buildNav()
   draw()
   const [counts] = await here(Promise.all([loadAdmins(), loadProfile(), loadTodaysShift()]))
   figures = { waiting: counts?.waiting, score: securityScore().score }
@@ -32,7 +29,7 @@ function draw() {
   const [product, maker] = isShop
     ? ['中小微商家门店版', OPERATOR.name || BRAND]
     : [`${BRAND} ${running.version}`, copyright()]
-  c(
+  drawScreen(
     html`<main class="page mine">
       <div id="meHead">${aboutMe()}</div>
       ${phoneToConfirm(vMine)}

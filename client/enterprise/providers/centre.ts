@@ -49,7 +49,6 @@ const head = { back: ['返回', toMine], title: '服务商中心' } as const
 
 export async function vAgent(): Promise<void> {
   if (isBehindCard()) return openAlone()
-  state.tab = 'mine'
   if (!sellerToken()) {
     if (!sessionToken()) return show('agApplyPage')
     drawPage(head, loading('正在识别服务商身份…'))

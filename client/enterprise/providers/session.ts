@@ -2,7 +2,7 @@
 import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
 import { $ } from '../../kit/dom'
 import { apiGet, sessionToken, request, settled } from '../../shell/requests/rest'
-import { embed, redraw, show } from '../../shell/routing/routing'
+import { embed, redraw, show, isOpen } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { device } from '../../shell/storage/device'
 
@@ -58,5 +58,5 @@ export async function checkProvider() {
   const reply = await settled(apiGet('/agent/whoami'))
   if (!reply.ok || reply.data.agent === Boolean(state.isAgent)) return
   state.isAgent = reply.data.agent
-  if (state.v === 'dashboard' || state.v === 'vMine') await redraw()
+  if (isOpen('vDashboard', 'vMine')) await redraw()
 }

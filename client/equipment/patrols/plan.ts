@@ -11,7 +11,7 @@ import { field, form } from '../../kit/form'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { calledToday, workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, may, state } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -154,7 +154,6 @@ export async function vPlanEdit(id: number) {
 }
 
 export async function vPlanUsers(id: number) {
-  state.v = 'iplan'
   await ready([PATROL_POINTS], loadEmployees())
   const point = PATROL_POINTS.by('id').get(id)
   const names = people().map((person) => [person.id, `${person.name}（${person.dept}）`] as const)

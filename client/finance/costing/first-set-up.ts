@@ -1,7 +1,7 @@
 import { device } from '../../shell/storage/device'
 import { myIndustry, may, state } from '../../shell/session/user'
 import { apiGet, sessionToken, settled } from '../../shell/requests/rest'
-import { show } from '../../shell/routing/routing'
+import { show, isOpen } from '../../shell/routing/routing'
 
 /**
  * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only
@@ -12,5 +12,5 @@ export async function offerSetUp() {
     return
   const reply = await settled(apiGet('/cost/config'))
   if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
-  if (state.v === 'dashboard' && myIndustry() !== 'shop') await show('vInitWiz', true)
+  if (isOpen('vDashboard') && myIndustry() !== 'shop') await show('vInitWiz', true)
 }

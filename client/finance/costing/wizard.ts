@@ -25,7 +25,7 @@ import { field, form } from '../../kit/form'
 import { countOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, nav, passOver, show, to } from '../../shell/routing/routing'
+import { drawPage, here, passOver, show, to, showTab } from '../../shell/routing/routing'
 import { device } from '../../shell/storage/device'
 import { onReload } from '../../shell/storage/lists'
 import { choices, line, stepRating } from './pieces'
@@ -226,7 +226,7 @@ async function finish(wizard: Wizard) {
     async next() {
       begun = undefined
       device.remove('ly_wiz_later')
-      await (force ? nav('wk') : show('vCostCfg'))
+      await (force ? showTab('wk') : show('vCostCfg'))
       await leadToLines()
     },
   })
@@ -244,5 +244,5 @@ async function leadToLines() {
 function putOff() {
   device.set('ly_wiz_later', '1')
   toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
-  return nav('wk')
+  return showTab('wk')
 }

@@ -11,7 +11,7 @@ import { askText } from '../../kit/dialogs'
 import { progress, toned, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, nav, passOver, to, redraw } from '../../shell/routing/routing'
+import { chosenHere, passOver, to, redraw, show } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { claimRows, countOf } from './claims'
 import { isOver, monthChart, PAGE, placeName, statusTag, toHub, usageColour } from './budget-lines'
@@ -56,7 +56,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
             : may(BUDGET_KEEPING)
               ? button('调整预算', () => changeBudget(budget), 'main')
               : ifMay(BUDGETING, button('申请调整预算', to('vBudgetReq'), 'main')),
-          button('返回列表', () => nav('cost')),
+          button('返回列表', () => show('vCost')),
         ),
       ]
     },
@@ -67,7 +67,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
 function leave() {
   toast('预算项不存在', false)
   passOver()
-  queueMicrotask(() => nav('cost'))
+  queueMicrotask(() => show('vCost'))
   return nothing
 }
 

@@ -12,7 +12,7 @@ import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, state } from '../../shell/session/user'
+import { ifMay } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { loaded, saved, service, together } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -20,7 +20,6 @@ import { depreciate } from './depreciation'
 import { backToHub, bookPeriod, headLine } from './book-period'
 
 export function vFinAssets() {
-  state.tab = 'mine'
   return service({
     head: { back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' },
     load: () =>

@@ -13,9 +13,9 @@ import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt, progress, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may, state } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { here, show, redraw } from '../../shell/routing/routing'
+import { here, isOpen, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { settleAlike } from './alike'
 import { depreciate } from './depreciation'
@@ -152,7 +152,7 @@ async function importOpenings(reload: Reload) {
     Object.assign(shown, reply.data)
     outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
     box.redraw()
-    if (reply.ok && state.v === 'vFinHealth') await reload()
+    if (reply.ok && isOpen('vFinHealth')) await reload()
   }
 
   const box = sheet(

@@ -6,7 +6,6 @@ import { button, failed, loading, type View } from '../../kit/page'
 import { monthChoice, tabs } from '../../kit/choices'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, newest } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
 import { backToHub, bookPeriod, learnPeriod, pickPeriod } from './book-period'
 import { balanceSheet, cashFlow, expenseShares, profitAndLoss } from './statements'
 import { trialBalance } from './trial'
@@ -27,7 +26,6 @@ let tab: Tab = 'pl'
 
 /** Opens the tab and the period on which it was left, unless others are named. */
 export async function vFinReport(wanted = tab, period?: string) {
-  state.tab = 'mine'
   tab = wanted
   if (period) pickPeriod(period)
   /** The four statements are drawn from one reply, which is kept until the period or the books change. */

@@ -27,7 +27,7 @@ import { field, form } from '../../kit/form'
 import { photoRow, scalePicture } from '../../kit/pictures'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, nav } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { stateTag } from '../employees-in-sight'
 import { locate, onMap, plant } from '../position'
@@ -90,7 +90,7 @@ export async function vFieldPunch() {
               alert: true,
               done: ({ no, hm, reason, type, loc, photo }) =>
                 `外勤打卡已提交，等待主管确认\n单号：${no}\n时间：${hm}\n事由：${reason}（${type}）\n位置：${loc}\n照片：${photo}\n\n⚠️ 主管确认后才计入考勤`,
-              next: () => nav('att'),
+              next: () => show('vAtt'),
             },
           )
         : say('请拍照上传现场照片'),
@@ -179,7 +179,7 @@ export async function vFieldConfirm(no: string) {
     saved(apiPost('/att/field/decide', { no, ok, op: opinion.draft.op }), {
       alert: true,
       done: `${ok ? '已通过，计入考勤' : '已驳回'}\n${no} · ${name} ${hm}`,
-      next: () => nav('appr'),
+      next: () => show('vApprovalCenter'),
     })
   const answers = html`<div class="form">
     ${opinion.fields()}

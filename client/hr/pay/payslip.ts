@@ -35,7 +35,6 @@ const WHO_SEES_PAY =
   '🔒 这里只有你自己的工资条。\n全公司的工资由「管理层」账号查看和发放，部门的由其负责人查看，都需要「智能人事」的权限，由主管理员在「角色与权限」中分配'
 
 export async function vMyPayslip(wanted = '') {
-  state.v = 'salary'
   await ready([], loadEmployees())
   const [{ month, months, slip, isWaiting, recent, pieces }] = await ready(
     [],

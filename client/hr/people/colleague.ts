@@ -4,12 +4,12 @@ import { maskTel } from '../../../api/phones'
 import { actions, card, panel, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
 import { row, rows, tiles } from '../../kit/records'
-import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
-import { nav, show } from '../../shell/routing/routing'
+import { type Employee, telOf, workingEmployees } from '../../org/people/employees'
+import { show, to } from '../../shell/routing/routing'
 import { myScope } from '../employees-in-sight'
 import { dial, headMark, messageButton, personHead } from './person'
 
-export const BACK_TO_CONTACTS = ['返回通讯录', () => nav('addr')] as const
+export const BACK_TO_CONTACTS = ['返回通讯录', () => show('vNewChat')] as const
 
 export function colleaguePage(employee: Employee) {
   const { no, name, dept, pos, tags = [], join } = employee
@@ -47,7 +47,7 @@ export function colleaguePage(employee: Employee) {
             icon: face(each.avatar, each.name),
             title: each.name,
             text: each.pos,
-            open: () => openEmployee(each.no),
+            open: () => show('openEmp', each.no),
           }),
         '本部门暂无其他同事',
       ),
@@ -60,11 +60,11 @@ function selfService(no: string) {
   return card(
     '我的自助',
     tiles([
-      { icon: '⏰', label: '我的考勤', open: () => nav('att') },
-      { icon: '📝', label: '我的请假', open: () => nav('leave') },
-      { icon: '🌙', label: '我的加班', open: () => nav('ot') },
+      { icon: '⏰', label: '我的考勤', open: to('vAtt') },
+      { icon: '📝', label: '我的请假', open: to('vLeave') },
+      { icon: '🌙', label: '我的加班', open: to('vOvertime') },
       { icon: '📊', label: '我的考核', open: () => show('vMyAssess') },
-      { icon: '💰', label: '我的工资', open: () => nav('salary') },
+      { icon: '💰', label: '我的工资', open: to('vSalary') },
       { icon: '✏️', label: '编辑信息', open: () => show('vEmpEdit', no) },
     ]),
   )

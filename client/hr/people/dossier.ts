@@ -11,10 +11,10 @@ import { choosePicture } from '../../kit/pictures'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { changeEmployee, type Employee, EMPLOYEES, telOf } from '../../org/people/employees'
-import { ifMay, may, state } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, c, drawPage, here, redraw, screenNow, show } from '../../shell/routing/routing'
+import { backTo, drawScreen, drawPage, here, redraw, screenNow, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { ASSESSMENTS, validRecords } from '../assessment/records'
 import { contractTag, myScope } from '../employees-in-sight'
@@ -23,13 +23,13 @@ import { BACK_TO_CONTACTS, colleaguePage } from './colleague'
 import { saveEmployees } from './import'
 import { dial, messageButton, personHead } from './person'
 
-export async function openEmp(no = state.emp): Promise<void> {
+export async function openEmp(no: string): Promise<void> {
   await ready([], loadEmployees())
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee) return drawPage({ back: BACK_TO_CONTACTS }, callout('没有这位员工的档案', 'gray'))
-  if (!inScope(myScope(), employee)) return c(colleaguePage(employee))
+  if (!inScope(myScope(), employee)) return drawScreen(colleaguePage(employee))
   const [extras] = await ready([ASSESSMENTS], apiGet(`/hr/dossier?no=${encodeURIComponent(employee.no)}`))
-  c(fullDossier(employee, extras))
+  drawScreen(fullDossier(employee, extras))
 }
 
 function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'GET /hr/dossier'>) {

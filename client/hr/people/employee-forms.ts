@@ -10,18 +10,12 @@ import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { callout, panel, facts, locked } from '../../kit/page'
 import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
-import {
-  changeEmployee,
-  type Employee,
-  EMPLOYEES,
-  reloadEmployees,
-  openEmployee,
-} from '../../org/people/employees'
+import { changeEmployee, type Employee, EMPLOYEES, reloadEmployees } from '../../org/people/employees'
 import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { formSaved } from '../../shell/routing/giving-way'
-import { drawPage, here, nav, screenNow } from '../../shell/routing/routing'
+import { drawPage, here, screenNow, show } from '../../shell/routing/routing'
 import { backToHr, freshEmployees, myScope } from '../employees-in-sight'
 
 const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []
@@ -83,7 +77,7 @@ export async function vEmpNew() {
             await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
               alert: true,
               done,
-              next: () => nav('hr'),
+              next: () => show('vHr'),
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
               async refused() {
                 await here(reloadEmployees())
@@ -107,7 +101,7 @@ export async function vEmpNew() {
 export async function vEmpEdit(no: string) {
   await ready([], freshEmployees(), loadDepts())
   const employee = EMPLOYEES.find((each) => each.no === no)
-  const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }
+  const head = { back: ['返回档案', () => show('openEmp', no)] as const, sub: no }
   if (employee && may('hr.edit') && inScope(myScope(), employee))
     drawPage({ ...head, title: '编辑档案' }, panel(fullForm(employee)))
   else if (employee && no === myScope().no) drawPage({ ...head, title: '编辑我的信息' }, ownForm(employee))
@@ -173,7 +167,7 @@ function fullForm(employee: Employee) {
       await say(`档案已保存\n${name} ｜ ${placeOf({ dept: employee.dept, pos })}\n手机：${ph}`)
       if (!stillShown()) return
       formSaved()
-      await openEmployee(no)
+      await show('openEmp', no)
     },
     { live: () => callout(`提示：工号 ${no} 不可修改；姓名、部门、岗位保存后同步到通讯录与考勤统计。`) },
   )
@@ -204,7 +198,7 @@ function ownForm(employee: Employee) {
             ph === employee.ph
               ? '我的信息已保存'
               : '手机号需通过「更换手机号」验证后才能修改\n其余信息已保存',
-          next: () => ((employee.emg = emg), openEmployee(no)),
+          next: () => ((employee.emg = emg), show('openEmp', no)),
         }),
       ),
     ),

@@ -10,7 +10,7 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, row, rows, tapped, entrances } from '../../kit/records'
 import { table } from '../../kit/table'
-import { type Employee, openEmployee } from '../../org/people/employees'
+import { type Employee } from '../../org/people/employees'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, here, type PlainScreen, show, to } from '../../shell/routing/routing'
@@ -140,7 +140,7 @@ export async function vHrRisk() {
     levels.map((level) => {
       const [name, holds, edge] = LEVELS[level]
       const riskRow = ({ emp, name, dept, text }: Risk) =>
-        row({ title: `${name} · ${dept}`, text, edge, open: () => openEmployee(emp) })
+        row({ title: `${name} · ${dept}`, text, edge, open: () => show('openEmp', emp) })
       return card(
         `${name} ${summary[level]}`,
         rows(
@@ -162,7 +162,7 @@ function reminder(employee: Employee) {
     mark: contractTag(employee),
     text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
     edge: ended ? 'red' : 'amber',
-    open: () => openEmployee(no),
+    open: () => show('openEmp', no),
   })
 }
 
@@ -186,6 +186,6 @@ function employeeTable(people: Employee[]) {
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
       ['合同', contractTag],
     ],
-    { open: ({ no }) => openEmployee(no), none: '暂无员工' },
+    { open: ({ no }) => show('openEmp', no), none: '暂无员工' },
   )
 }

@@ -18,7 +18,7 @@ import { reword } from '../../shell/words/industry-words'
 import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, here, nav } from '../../shell/routing/routing'
+import { drawPage, here, show } from '../../shell/routing/routing'
 import { backToHr, freshEmployees, myScope, saveTable } from '../employees-in-sight'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
@@ -85,7 +85,7 @@ function preview(parsed: ImportRow[]) {
         ]
           .filter(Boolean)
           .join('\n'),
-      next: () => (void loadDepts(), nav('hr')),
+      next: () => (void loadDepts(), show('vHr')),
     })
   return [
     kpis(

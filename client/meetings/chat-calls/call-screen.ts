@@ -7,7 +7,7 @@ import { video } from '../../kit/media'
 import { type View, toast } from '../../kit/page'
 import { row, rows } from '../../kit/records'
 import { workingEmployees } from '../../org/people/employees'
-import { c, passOver, showBottomBar } from '../../shell/routing/routing'
+import { drawScreen, passOver } from '../../shell/routing/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { clockText } from '../../../api/times'
 import { roundButton } from '../on-device/call-controls'
@@ -33,8 +33,7 @@ interface Around {
 
 export function showCall(call: SimulatedCall, around: () => Around) {
   passOver()
-  c(part(() => screen(call, around()), call.parts))
-  showBottomBar(false)
+  drawScreen(part(() => screen(call, around()), call.parts))
   call.draw()
 }
 

@@ -6,7 +6,7 @@ import { render } from '../../kit/render'
 import { toast } from '../../kit/page'
 import { type Chat, CHATS } from '../../messaging/chats/chats'
 import { workingEmployees } from '../../org/people/employees'
-import { nav, leaving, screenNow, show } from '../../shell/routing/routing'
+import { leaving, screenNow, show } from '../../shell/routing/routing'
 import { BRAND, state } from '../../shell/session/user'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
@@ -27,7 +27,7 @@ export function vCall(chatId: string, mode: Mode) {
     currentCall
   const chat = chatOf(chatId)
   const call = running || (chat && new ChatCall(chat, mode))
-  if (!call) return nav('msg')
+  if (!call) return show('vChatList')
   if (running) call.removeFloat()
   else call.dial()
   leaving(() => call.float || call.leave())
@@ -163,8 +163,7 @@ class ChatCall extends SimulatedCall {
   }
 
   private toChat() {
-    if (!chatOf(this.chatId)) return nav('msg')
-    state.chat = this.chatId
-    return show('renderChat')
+    if (!chatOf(this.chatId)) return show('vChatList')
+    return show('renderChat', this.chatId)
   }
 }

@@ -8,14 +8,13 @@ import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows, tintedIcon } from '../../kit/records'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, to } from '../../shell/routing/routing'
+import { drawPage, here, to, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
 import { clockText } from '../../../api/times'
-import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { roundButton } from '../on-device/call-controls'
 import { remove } from '../on-device/records'
 import { CALL_LOG, type CallRecord } from './logs'
@@ -33,7 +32,6 @@ let shownKind: (typeof FILTERS)[number][0] = 'all'
 let calls: CallRecord[] = []
 
 export async function vCallLog(): Promise<void> {
-  underMessages('calllog')
   draw()
   followWindows(draw)
   if (showsDemo()) return
@@ -60,7 +58,7 @@ function draw() {
   )
   drawPage(
     {
-      back: BACK_TO_MESSAGES,
+      back: ['返回消息', () => show('vChatList')],
       title: '通话记录',
       sub: `${count} 条 ｜ 通话时长 ${total}`,
       tools: showsDemo() ? onlyHere() : nothing,

@@ -8,13 +8,11 @@ import { drawPage, show } from '../../shell/routing/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { clockText } from '../../../api/times'
-import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
 import '../on-device/records.css'
 
 export function vLiveLog() {
-  underMessages('livelog')
   draw()
   followWindows(draw)
 }
@@ -24,7 +22,7 @@ function draw() {
   const total = clockText(sum(streams, ({ dur }) => dur))
   drawPage(
     {
-      back: BACK_TO_MESSAGES,
+      back: ['返回消息', () => show('vChatList')],
       title: '直播记录',
       sub: `${streams.length} 场 ｜ 累计 ${total}`,
       tools: onlyHere(),

@@ -9,7 +9,6 @@ import { copyText } from '../../kit/links'
 import { Timers } from '../../kit/timers'
 import { drawPage, leaving, show } from '../../shell/routing/routing'
 import { clockText } from '../../../api/times'
-import { underMessages } from '../on-device/message-tab'
 import { danmuBox } from '../on-device/call-controls'
 import { livePoster } from './live-poster'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
@@ -21,7 +20,6 @@ const EVENTS = { mic: ['连麦', 'green'], share: ['投屏', 'amber'] } as const
 export function replayLive(id: string) {
   const stream = LIVE_LOG.find((each) => each.id === id)
   if (!stream) return show('vLiveLog')
-  underMessages('livelog')
   const { at, dur, dlog = [] } = stream
   const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
   const { view, jump } = player(stream)

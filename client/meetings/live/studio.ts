@@ -6,7 +6,7 @@ import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/routing/endings'
-import { c, nav, leaving, passOver, show, showBottomBar } from '../../shell/routing/routing'
+import { drawScreen, leaving, passOver, show } from '../../shell/routing/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
@@ -30,11 +30,10 @@ export function vLive() {
     live.close()
     endings.delete(closeLive)
   })
-  c(part(() => studio(live), live.parts))
-  showBottomBar(false)
+  drawScreen(part(() => studio(live), live.parts))
 }
 
-const closeLive = () => nav('msg')
+const closeLive = () => show('vChatList')
 
 function studio(live: Live) {
   const { on, sec, viewers, share } = live
@@ -81,7 +80,7 @@ async function endLive(live: Live) {
   const stream = live.record()
   LIVE_LOG.unshift(stream)
   if (showsDemo()) void announce(stream)
-  const left = nav('msg')
+  const left = show('vChatList')
   store(LIVE_LOG, '直播已结束，已生成回放记录')
   await left
   report(stream)

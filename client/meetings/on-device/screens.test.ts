@@ -1,7 +1,7 @@
 /** The screens against a clock that the test turns. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
-import { loadChats, CHATS, companyChat, directChat } from '../../messaging/chats/chats'
+import { chatOnScreen, loadChats, CHATS, companyChat, directChat } from '../../messaging/chats/chats'
 import { show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { answer, enter, openPage, standIns } from '../../testing/page'
@@ -112,7 +112,7 @@ test.each([
   const called = { chatId: DESK, name: '吴晓燕', mode: 'voice', group: false, at: expect.any(String) }
   expect([...CALL_LOG]).toEqual([{ ...called, ...record }])
   expect(chat).toMatchObject({ unread, last })
-  expect([state.chat, $('.party, .callee, .call-float'), vi.getTimerCount()]).toEqual([DESK, null, 0])
+  expect([chatOnScreen()?.id, $('.party, .callee, .call-float'), vi.getTimerCount()]).toEqual([DESK, null, 0])
 })
 
 test('in a real company a chat of two rings the colleague, and a group goes to the voice rooms', async () => {

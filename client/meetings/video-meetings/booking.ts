@@ -11,7 +11,6 @@ import { formSaved } from '../../shell/routing/giving-way'
 import { drawPage, show } from '../../shell/routing/routing'
 import { BRAND, state } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
-import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/call-controls'
 import { store } from '../on-device/records'
 import { type Meeting, MEETINGS, newMeetingCode } from './meetings'
@@ -25,7 +24,6 @@ const MODES = [
 ] as const
 
 export function vMeetNew() {
-  underMessages('meetingnew')
   const { date, time } = nextQuarter()
   const booking = form({
     title: field.text('会议主题', { required: '请填写会议主题', hint: worded('如 春联订单生产协调会') }),

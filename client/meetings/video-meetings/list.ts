@@ -10,7 +10,6 @@ import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
-import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove, store } from '../on-device/records'
 import { copyMeetingCode, type Meeting, MEETINGS, startReminding } from './meetings'
 import { groupOf, GROUPS, looseDate, looseTime, standingOf } from './schedule'
@@ -24,7 +23,6 @@ const BY_STATE = {
 } as const
 
 export function vMeeting() {
-  underMessages('meeting')
   draw()
   followWindows(draw)
   startReminding()
@@ -39,7 +37,7 @@ function draw() {
   }
   drawPage(
     {
-      back: BACK_TO_MESSAGES,
+      back: ['返回消息', () => show('vChatList')],
       title: '视频会议',
       sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
       tools: onlyHere(),

@@ -2,7 +2,7 @@
 import { ymdHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/page'
-import { doNav } from '../../shell/routing/routing'
+import { showTab } from '../../shell/routing/routing'
 import { MEETING_REMINDERS, type OwnReminder } from '../../workbench/todos/own-reminders'
 import { store } from '../on-device/records'
 import { parseDue } from './due'
@@ -18,7 +18,7 @@ export async function addTodos(title: string, todos: MinutesRow[]) {
   }
   if (!added) return toast('待办已存在或无可加入项')
   store(MEETING_REMINDERS, `已加入待办 ${added} 项`)
-  await doNav('todo')
+  await showTab('todo')
 }
 
 function reminder(given: Pick<OwnReminder, 'text' | 'owner' | 'when' | 'from'>): OwnReminder {

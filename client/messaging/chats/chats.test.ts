@@ -1,9 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { refill, reloadLists } from '../../shell/storage/lists'
-import { render, show, useScreens } from '../../shell/routing/routing'
+import { isOpen, openByRights, show, useScreens } from '../../shell/routing/routing'
 import { SECURITY } from '../../shell/session/security'
-import { state } from '../../shell/session/user'
 import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
 import { membershipOf } from './demo-groups'
@@ -196,7 +195,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   await expect.poll(() => document.querySelector<HTMLElement>('.to-end')!.hidden).toBe(false)
   const place = log.scrollTop
 
-  await render()
+  await openByRights()
   MESSAGES[id]!.push(said('又来一条'))
   ;(await import('./chats')).chatsChanged()
   expect([document.activeElement, field.value, log.scrollTop]).toEqual([field, '写到一半', place])
@@ -217,7 +216,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   await (await screens.vChatList()).vChatList()
   await openChat(id)
   expect(document.querySelector<HTMLTextAreaElement>('.chat textarea')!.value).toBe('写到一半')
-  expect(state.v).toBe('chat')
+  expect(isOpen('renderChat')).toBe(true)
 })
 
 test('a group of the demonstration has its members also where an older version has stored it', async () => {

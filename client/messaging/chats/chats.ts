@@ -4,9 +4,8 @@ import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
 import { onReload, refill } from '../../shell/storage/lists'
-import { followers } from '../../shell/routing/openings'
-import { show } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
+import { followers, opened } from '../../shell/routing/openings'
+import { isOpen, show } from '../../shell/routing/routing'
 import { type Message, ownerKey, STORE, writtenAt } from './messages'
 
 export interface Chat {
@@ -102,7 +101,7 @@ windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[str
     const { next, waiting, draft } = chat
     // Each window has its own messages, and who is writing here goes on.
     Object.assign(chat, given, { next, waiting })
-    if (state.v === 'chat' && state.chat === chat.id && document.hasFocus()) chat.draft = draft
+    if (chat === chatOnScreen() && document.hasFocus()) chat.draft = draft
     return chat
   })
   refill(CHATS, updated)
@@ -174,9 +173,13 @@ export async function openChat(id: string, sought?: Sought) {
   if (!chat) return
   sought ??= mentionIn(chat)
   markRead(chat)
-  state.chat = id
-  state.v = 'chat'
-  return sought ? show('renderChat', sought) : show('renderChat')
+  return show('renderChat', id, sought)
+}
+
+/** The chat that the user has open. */
+export function chatOnScreen(): Chat | undefined {
+  const [open] = isOpen('renderChat', 'vCorpChat') ? opened().step.values : []
+  return CHATS.find(({ id }) => id === open)
 }
 
 /** What was found may not be among the messages that the device has. */

@@ -7,10 +7,11 @@ import { inTime } from '../../shell/requests/connections'
 import { refill } from '../../shell/storage/lists'
 import { may, state } from '../../shell/session/user'
 import { apiGet, apiPost, hasEnded, sessionToken, settled } from '../../shell/requests/rest'
-import { here, show } from '../../shell/routing/routing'
+import { here, isOpen, show } from '../../shell/routing/routing'
 import { updateBadge } from '../notices/badges'
 import {
   type Chat,
+  chatOnScreen,
   CHATS,
   loadChats,
   chatsChanged,
@@ -76,11 +77,8 @@ export async function fetchNews() {
     // The open chat is asked for by itself; the others then wait a little longer.
     if (!chat || round % 6 === 1) await fetchChats()
   }
-  if (round === rounds) timer = setTimeout(fetchNews, state.v.startsWith('chat') ? SOON : LATER)
-}
-
-function chatOnScreen() {
-  return state.v === 'chat' ? CHATS.find(({ id }) => id === state.chat) : undefined
+  if (round === rounds)
+    timer = setTimeout(fetchNews, isOpen('vChatList', 'renderChat', 'vCorpChat') ? SOON : LATER)
 }
 
 /** The stamp of the last list of chats. */
@@ -291,7 +289,7 @@ function announce(chat: Chat, arrived: Message[]) {
   const mention = arrived.find(({ at = [] }) => at.includes(me) || at.includes('所有人'))
   chat.atMe ||= mention && (mention.id ?? true)
   // What came before the page opened stands in the list, without a banner for each.
-  if (since && !chat.muted && state.v !== 'chatlist') announceMessage(newest.n, lastLine(newest), chat.id)
+  if (since && !chat.muted && !isOpen('vChatList')) announceMessage(newest.n, lastLine(newest), chat.id)
 }
 
 /** Older messages from the device, else from the back end; false when these were all. */

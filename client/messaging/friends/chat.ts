@@ -7,7 +7,7 @@ import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
 import { typing } from '../../kit/half-written'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { c, leaving, newest, screenNow, show } from '../../shell/routing/routing'
+import { drawScreen, leaving, newest, screenNow, show } from '../../shell/routing/routing'
 import { avatar } from '../avatar'
 import { isSendKey } from '../chats/window/send-key'
 import '../chats/window/chat.css'
@@ -78,7 +78,7 @@ export async function vFriendChat(fid: number, name: string) {
   }
 
   function draw() {
-    c(
+    drawScreen(
       html`<main class="chat">
         <header>
           <button class="back" @click=${() => show('vFriendList')}>‹ 返回</button>

@@ -6,7 +6,7 @@ import { tag, row, rows } from '../../kit/records'
 import { qrCanvas } from '../../kit/qr'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { nav, drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, redraw, show } from '../../shell/routing/routing'
 import { avatar } from '../avatar'
 import '../chats/list/chat-list.css'
 import '../collaboration.css'
@@ -16,7 +16,7 @@ const toList = (): Promise<void> => show('vFriendList')
 export async function vFriendList() {
   const [{ requests, friends }] = await ready([], apiGet('/friend/list'))
   drawPage(
-    { back: ['返回', () => nav('msg')], title: '好友' },
+    { back: ['返回', () => show('vChatList')], title: '好友' },
     actions(
       button('📷 扫码加好友', () => show('vScan'), 'main'),
       button('📱 我的二维码', () => show('vMyQr')),

@@ -7,7 +7,7 @@ import { tag, row, rows } from '../../kit/records'
 import { reach } from '../../shell/requests/reach'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, nav, show, to, redraw } from '../../shell/routing/routing'
+import { chosenHere, show, to, redraw } from '../../shell/routing/routing'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
@@ -24,7 +24,7 @@ import './notice-lists.css'
 
 type Open = () => unknown
 
-const back = ['返回消息', () => nav('msg')] as const
+const back = ['返回消息', () => show('vChatList')] as const
 
 /** The newest notices, for the message tab; nothing while there are none. */
 export function newestNotices(): View {

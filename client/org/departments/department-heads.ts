@@ -8,7 +8,6 @@ import { field, form } from '../../kit/form'
 import { panel, empty, notes } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { drawPage, screenNow, show } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
 import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
 import { asDrawn } from '../../shell/words/demo-words'
@@ -17,7 +16,6 @@ type Scope = 'dept' | 'all'
 const MOST_CHIPS = 100
 
 export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
-  state.v = 'orgmgr'
   const all = workingEmployees()
   const members = all.filter((employee) => employee.dept === dept.n)
   const present = (dept.heads ?? []).flatMap((head) => all.find((each) => isEmployee(head, each)) ?? [])

@@ -10,7 +10,7 @@ import { companyName, ifMay } from '../../shell/session/user'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
-import { workingEmployees, type Employee, openEmployee, telOf } from '../people/employees'
+import { workingEmployees, type Employee, telOf } from '../people/employees'
 import '../org.css'
 
 export async function vOrg(): Promise<void> {
@@ -104,6 +104,6 @@ function contactRow(employee: Employee) {
     mark: tag(pos),
     text: html`${placeOf({ dept, pos })} ${number ? callLink(number, name, maskTel(number)) : nothing}`,
     end: '详情',
-    open: () => openEmployee(no),
+    open: () => show('openEmp', no),
   })
 }

@@ -7,15 +7,15 @@ import { field, form } from '../../kit/form'
 import { panel, page } from '../../kit/page'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/rest'
-import { nav } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import '../../kit/styles/records.css'
 import '../org.css'
 
 export function vJoinInvite(code: string) {
   return service({
-    frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, panel(content)),
+    frame: (content) => page({ back: ['返回', () => show('vMine')], title: '加入企业' }, panel(content)),
     load: () => invitation(code),
-    content: (company) => joinForm(code, company, () => nav('mine')),
+    content: (company) => joinForm(code, company, () => show('vMine')),
   })
 }
 

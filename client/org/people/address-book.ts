@@ -15,7 +15,7 @@ import { onThisScreen } from '../../shell/routing/openings'
 import { apiGet } from '../../shell/requests/rest'
 import { chosenHere, drawPage, here, leaving, show, to } from '../../shell/routing/routing'
 import { deptHeadsOf, placeOf } from '../departments/departments'
-import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
+import { workingEmployees, type Employee, EMPLOYEES, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
 import { asDrawn } from '../../shell/words/demo-words'
 import '../org.css'
@@ -199,7 +199,7 @@ function localRow(employee: Employee) {
       >
         ${isFavourite ? '★' : '☆'}
       </button>`,
-    open: () => openEmployee(no),
+    open: () => show('openEmp', no),
   })
 }
 

@@ -7,8 +7,8 @@ import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { panel } from '../../kit/page'
-import { drawPage, screenNow } from '../../shell/routing/routing'
-import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
+import { drawPage, screenNow, show } from '../../shell/routing/routing'
+import { changeEmployee, type Employee, EMPLOYEES } from './employees'
 import { placeOf } from '../departments/departments'
 
 export function vEmpTags(no: string) {
@@ -32,7 +32,7 @@ export function vEmpTags(no: string) {
   })
   drawPage(
     {
-      back: ['返回档案', () => openEmployee(no)],
+      back: ['返回档案', () => show('openEmp', no)],
       title: '标签与角色',
       sub: `${name} · ${placeOf({ dept, pos })}`,
     },
@@ -58,5 +58,5 @@ async function saveTags(employee: Employee, edit: Edit<EmployeeFields>) {
   const { no, dept, tags = [], isHead } = employee
   const list = tags.join('、') || '无'
   await say(`已保存\n标签：${list}${isHead ? `\n角色：${dept} 部门主管` : ''}`)
-  if (stillShown()) await openEmployee(no)
+  if (stillShown()) await show('openEmp', no)
 }

@@ -7,8 +7,6 @@ import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
 import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/rest'
-import { show } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
 
 export type { Employee }
 
@@ -77,11 +75,6 @@ export async function changeEmployee(employee: Employee, edit: Edit<EmployeeFiel
     Object.assign(employee, edit.now, { userId, dept })
   }
   return reply.ok
-}
-
-export function openEmployee(no: string): Promise<void> {
-  state.emp = no
-  return show('openEmp', no)
 }
 
 /**

@@ -10,7 +10,7 @@ import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { clearChat } from '../../messaging/chats/receiving'
 import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
-import { drawPage, here, nav, screenNow, to } from '../../shell/routing/routing'
+import { drawPage, here, screenNow, to, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { deptHeadsOf, DEPTS } from '../departments/departments'
 import { type Employee, EMPLOYEES } from '../people/employees'
@@ -61,7 +61,7 @@ export async function vFileCenter() {
   shown = files.filter(({ file }) => matches(file.name, searched, shownKind)).toReversed()
   const filtered = searched || shownKind !== '全部'
   drawPage(
-    { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
+    { back: ['返回', () => show('vMine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
     kpis(
       FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
     ),
@@ -103,7 +103,7 @@ export async function vChatRecords() {
   const chats = myChats()
   const total = sum(chats, ({ id }) => MESSAGES[id]?.length ?? 0)
   drawPage(
-    { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
+    { back: ['返回', () => show('vMine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
     card(
       `会话记录（${chats.length}）`,
       rows(

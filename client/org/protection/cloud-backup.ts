@@ -11,7 +11,7 @@ import { fmtSize } from '../../kit/file-kinds'
 import { readChatTexts, restoreChatTexts } from '../../messaging/chats/chat-backup'
 import { companyKey, personalKey } from '../../shell/storage/device'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { drawPage, here, nav, newest } from '../../shell/routing/routing'
+import { drawPage, here, newest, show } from '../../shell/routing/routing'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
 import { reloadPage } from '../../shell/routing/reload'
 
@@ -29,7 +29,7 @@ export async function loadBackups() {
 function draw(reply?: List) {
   drawPage(
     {
-      back: ['返回 我的', () => nav('mine')],
+      back: ['返回 我的', () => show('vMine')],
       title: '云端备份',
       sub: '数据存到厂家服务器 · 换机不丢',
     },

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { button, callout, notes, toast } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { isNativeApp, tellApp } from '../../shell/platform/native-app'
-import { drawPage, here, nav } from '../../shell/routing/routing'
+import { drawPage, here, show } from '../../shell/routing/routing'
 
 const FACILITIES = [
   { icon: '📷', title: '摄像头', purpose: '用于扫码加好友、拍照片上传', kind: 'camera', name: 'camera' },
@@ -46,7 +46,7 @@ async function stateOf(name: string) {
 
 function draw() {
   drawPage(
-    { back: ['我的', () => nav('mine')], title: '权限管理', sub: '摄像头 · 麦克风 · 位置 · 通知' },
+    { back: ['我的', () => show('vMine')], title: '权限管理', sub: '摄像头 · 麦克风 · 位置 · 通知' },
     callout([
       html`<b>怎么授权？</b>`,
       '\n点下面的「检测」按钮，系统会弹出授权窗口，点「允许」即可。\n如果之前误点了「拒绝」，请到 ',

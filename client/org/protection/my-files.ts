@@ -12,7 +12,7 @@ import { myUser } from '../../shell/session/user'
 import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onlyHere } from '../../shell/storage/only-here'
-import { drawPage, here, leaving, nav } from '../../shell/routing/routing'
+import { drawPage, here, leaving, show } from '../../shell/routing/routing'
 import { SECURITY, canEncrypt } from '../../shell/session/security'
 import { signInName } from '../people/myself'
 
@@ -57,7 +57,7 @@ function draw() {
   const shown = Array.isArray(myFiles) ? matching(myFiles) : []
   drawPage(
     {
-      back: ['返回', () => nav('mine')],
+      back: ['返回', () => show('vMine')],
       title: '📁 我的文件',
       sub: '个人文件存储 · 本地保存',
       tools: onlyHere(),

@@ -12,7 +12,7 @@ import { logAudit } from '../../shell/session/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
 import { may } from '../../shell/session/user'
-import { drawPage, here, nav, show, to } from '../../shell/routing/routing'
+import { drawPage, here, show, to } from '../../shell/routing/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/session/security'
 import '../accounts/accounts.css'
 import { saveBackup, chooseBackup } from './backup'
@@ -25,7 +25,7 @@ export async function vSecurity() {
 
   function draw() {
     drawPage(
-      { back: ['返回', () => nav('mine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
+      { back: ['返回', () => show('vMine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
       scorePanel(),
       loginCard(),
       passwordCard(),

@@ -6,9 +6,8 @@ import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { nav, show, redraw } from '../../shell/routing/routing'
+import { show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { state } from '../../shell/session/user'
 
 let waitingVisits: Visit[] = []
 let countWaiting = 0
@@ -43,10 +42,9 @@ export function visitsToDecide(): View {
 }
 
 export function vVisitorApprove() {
-  state.tab = 'msg'
   return service({
     head: () => ({
-      back: ['返回消息', () => nav('msg')],
+      back: ['返回消息', () => show('vChatList')],
       title: '🚪 待我确认接待',
       sub: `待确认 ${countWaiting} 条`,
     }),

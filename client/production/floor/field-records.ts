@@ -12,7 +12,7 @@ import { inTrade, SAMPLE_MATERIAL, worded } from '../../shell/words/industry-wor
 import { ifMay } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, nav, show } from '../../shell/routing/routing'
+import { drawPage, here, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { WAREHOUSES, WSTOCK, usableStock, usableStores } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
@@ -31,10 +31,8 @@ const KINDS = {
 /** The kind that was last shown. */
 let openKind: FieldKind = 'pick'
 
-/** The assistant also names two kinds that have screens of their own. */
-export async function vFieldOps(asked = '') {
-  if (asked === 'report' || asked === 'leave') return nav(asked)
-  if (Object.hasOwn(KINDS, asked)) openKind = asked as FieldKind
+export async function vFieldOps(asked?: FieldKind | '') {
+  openKind = asked || openKind
   const kind = openKind
 
   const lists = ownAndWaiting<FieldRecord>(
@@ -53,7 +51,7 @@ export async function vFieldOps(asked = '') {
       next: () => (clear(), lists.load()),
     })
   const ways = [
-    ...Object.entries(KINDS).map(([key, { title }]) => [key, title] as const),
+    ...Object.entries(KINDS).map(([key, { title }]) => [key as FieldKind, title] as const),
     ['report', '✍️ 生产报工'] as const,
   ]
   const entry = kind === 'log' ? logForm(opsSave) : goodsForm(kind, opsSave)
@@ -63,7 +61,7 @@ export async function vFieldOps(asked = '') {
       { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
       callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
       ifMay('mes.edit', [
-        chips<string>(ways, kind, (way) => show('vFieldOps', way)),
+        chips(ways, kind, (way) => (way === 'report' ? show('vReport') : show('vFieldOps', way))),
         card(KINDS[kind].title, entry()),
       ]),
       lists.view(),

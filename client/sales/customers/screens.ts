@@ -9,7 +9,6 @@ export const screens = {
   vContractEdit: () => import('./contracts/forms'),
   vContracts: () => import('./contracts/ledger'),
   vContractsDue: () => import('./contracts/ledger'),
-  vCusContractDetail: () => import('./contracts/detail'),
   vContractDetail: () => import('./contracts/detail'),
   vContractsHub: () => import('./contracts/hub'),
   vContractHome: () => import('./contracts/register'),

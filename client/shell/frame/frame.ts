@@ -8,7 +8,8 @@ import { companyName, myCompany, myUser, BRAND, ROLES, state, type Tab } from '.
 import { MARK } from '../words/industry'
 import { device } from '../storage/device'
 import { openAdmin } from '../routing/pages'
-import { doNav, nav } from '../routing/routing'
+import { opened } from '../routing/openings'
+import { show, showTab } from '../routing/routing'
 import { WITHOUT_TAB } from '../routing/views'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
@@ -22,7 +23,7 @@ const TABS: readonly (readonly [Tab, string, string])[] = [
 /** Unread messages and waiting to-dos, as the bars show them. */
 const counts = { msg: 0, todo: 0 }
 
-const tabNow = () => (WITHOUT_TAB.has(state.v) ? undefined : state.tab)
+const tabNow = () => (WITHOUT_TAB.has(opened().step.name) ? undefined : state.tab)
 /** The tab that the bars highlight. */
 let lit: Tab | undefined
 
@@ -41,7 +42,7 @@ export function buildNav() {
   showMark('#ava', avatar, avatarLetter(user))
   const side = $('#side')!
   render(
-    html`<button class="company" title=${name} @click=${() => nav('mine')}>
+    html`<button class="company" title=${name} @click=${() => show('vMine')}>
         ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
         <span class="label"><b>${name}</b><small>当前企业</small></span>
       </button>
@@ -49,7 +50,7 @@ export function buildNav() {
       <nav aria-label="主导航">
         ${TABS.map(
           ([tab, icon, label]) =>
-            html`<button class=${lit === tab ? 'on' : ''} title=${label} @click=${() => doNav(tab)}>
+            html`<button class=${lit === tab ? 'on' : ''} title=${label} @click=${() => showTab(tab)}>
               <span>${icon}</span><span class="label">${label}</span>
               ${tab === 'todo' ? html`<i class="count" id="sideTodo" hidden></i>` : nothing}
             </button>`,
@@ -75,7 +76,7 @@ export function buildNav() {
   render(
     TABS.map(
       ([tab, icon, label]) =>
-        html`<button class=${lit === tab ? 'on' : ''} @click=${() => doNav(tab)}>
+        html`<button class=${lit === tab ? 'on' : ''} @click=${() => showTab(tab)}>
           <span>${icon}</span
           >${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
         </button>`,

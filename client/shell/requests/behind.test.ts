@@ -3,13 +3,13 @@ import { $ } from '../../kit/dom'
 import { enter, openPage, standIns } from '../../testing/page'
 import { loadBehind } from './behind'
 import { isLoaded, mirror } from './mirrors'
-import { c, show } from '../routing/routing'
+import { drawScreen, show } from '../routing/routing'
 
 const ORDERS = mirror('orders')
 async function vErp() {
-  const drawWhole = () => c(ORDERS.map(({ id }) => id).join())
+  const drawWhole = () => drawScreen(ORDERS.map(({ id }) => id).join())
   if (isLoaded(ORDERS)) return drawWhole()
-  c('A…')
+  drawScreen('A…')
   loadBehind([ORDERS], drawWhole)
 }
 const shown = () => $('#content')!.textContent

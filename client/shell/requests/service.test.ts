@@ -2,8 +2,7 @@ import { html } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page as browser } from 'vitest/browser'
 import type { Reply } from '../../../api/contract'
-import { c, type ScreenName, show } from '../routing/routing'
-import { state } from '../session/user'
+import { drawScreen, type ScreenName, show } from '../routing/routing'
 import { openPage } from '../../testing/page'
 import { tabs } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
@@ -16,7 +15,6 @@ let letGo = () => {}
 let screen: { redraw(): void; reload(): Promise<void> }
 
 function vFire() {
-  state.v = 'fire'
   return service({
     frame: (content, shown) => ((screen = shown), page({ title: '消防管理' }, content)),
     load: () => new Promise<Reply<string[]>>((answer) => asked.push(answer)),
@@ -43,7 +41,7 @@ beforeEach(async () => {
   asked = []
   openPage({
     vFire: async () => ({ vFire }),
-    vOther: async () => ({ vOther: () => c('别的页面') }),
+    vOther: async () => ({ vOther: () => drawScreen('别的页面') }),
     vSheet: async () => ({ vSheet: () => void sheet('新增设备', () => '') }),
     vSlowSheet: async () => {
       await new Promise<void>((go) => (letGo = go))

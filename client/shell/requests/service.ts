@@ -12,8 +12,7 @@ import { bringBack } from '../routing/content'
 import type { Reply } from '../../../api/contract'
 import { goesOn, onThisScreen, opened } from '../routing/openings'
 import { rightsFollowed, settled } from './rest'
-import { c, latest, framed, here, isDrawn, redraw, showWaiting, screenNow } from '../routing/routing'
-import { state } from '../session/user'
+import { drawScreen, latest, framed, here, isDrawn, redraw, showWaiting, screenNow } from '../routing/routing'
 import { link, callout, failed, lacksRight, loading, page, type Head, type View, toast } from '../../kit/page'
 
 interface Shown {
@@ -49,12 +48,12 @@ export function service<Data>({
   load,
   content,
 }: Screen<Data>): Promise<void> {
-  const key = `service ${state.v}`
+  const key = `service ${opened().step.name}`
   const mine = opened()
   let view: () => View
   /** The newest data that came. They stay where a later request gets none. */
   let drawn: (() => View) | undefined
-  const draw = onThisScreen(() => c(frame(view(), screen)))
+  const draw = onThisScreen(() => drawScreen(frame(view(), screen)))
   const screen: Shown = {
     draw,
     redraw: draw,
@@ -119,7 +118,7 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
   if (!(await goesOn(mine))) return new Promise(() => {})
   if (refusal) {
-    c(framed(failed(refusal.msg || '加载失败', redraw)))
+    drawScreen(framed(failed(refusal.msg || '加载失败', redraw)))
     return new Promise(() => {})
   }
   if (forSheet) bringBack()

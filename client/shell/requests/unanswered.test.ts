@@ -6,7 +6,7 @@ import { button } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { enter, openPage } from '../../testing/page'
 import { request } from './rest'
-import { c, show, type ScreenName } from '../routing/routing'
+import { drawScreen, show, type ScreenName } from '../routing/routing'
 import { saved, savedAfterAsking } from './service'
 import { SECURITY } from '../session/security'
 import { cipherOf } from '../storage/vault'
@@ -53,7 +53,7 @@ const back = () => void dispatchEvent(new Event('online'))
 beforeEach(() => {
   ;[answers, booked, line, refuse] = [new Map(), [], 'works', undefined]
   localStorage.clear()
-  openPage({ vOther: async () => ({ vOther: () => c('') }) })
+  openPage({ vOther: async () => ({ vOther: () => drawScreen('') }) })
   enter()
 })
 

@@ -1,19 +1,12 @@
 /** What a link may open. */
-import type { ScreenName } from './screen-names'
-import { NEED_A_RECORD, VIEWS } from './views'
+import type { PlainScreen } from './screen-names'
+import { VIEWS } from './views'
 
-/** What a link's `go` opens: a view by its key, or a screen by its name. */
-export const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'> = {
-  dashboard: 'wk',
-  erp: 'erp',
-  mes: 'mes',
-  wms: 'wms',
-  hr: 'hr',
+/** What a link's `go` opens, beside what `VIEWS` names. */
+export const GO: Record<string, PlainScreen> = {
+  ...VIEWS,
   appr: 'vFlowConfig',
-  chat: 'chatlist',
-  report: 'report',
-  park: 'park',
-  inspect: 'inspect',
+  chat: 'vChatList',
   notice: 'vNoticeAll',
   device: 'vDevices',
   qc: 'vQCHome',
@@ -22,13 +15,7 @@ export const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'>
   portal: 'vPortal',
   plate: 'vPlate',
   shop: 'vShop',
-  cost: 'cost',
-  home: 'home',
-  quotelist: 'quotelist',
-  todo: 'todo',
-  att: 'att',
-  leave: 'leave',
-  ot: 'ot',
+  cost: 'vCost',
   store: 'vStore',
   crm: 'vCRM',
   agent: 'vAgent',
@@ -36,7 +23,7 @@ export const GO: Record<string, ScreenName | keyof typeof VIEWS | 'wk' | 'cost'>
 }
 
 /** Further screens that a link may open. All of them open without an argument and change nothing by opening. */
-const ONLY_LINKED: ScreenName[] = [
+const ONLY_LINKED: PlainScreen[] = [
   'vNewDoc',
   'vTplManage',
   'vCondMgr',
@@ -99,8 +86,4 @@ const ONLY_LINKED: ScreenName[] = [
 ]
 
 /** The only names that a link's `fn` accepts. */
-export const LINKED_SCREENS = new Set<string>([
-  ...Object.values(GO).filter((name) => name.startsWith('v')),
-  ...Object.values(VIEWS).filter((name) => !NEED_A_RECORD.includes(name)),
-  ...ONLY_LINKED,
-])
+export const LINKED_SCREENS = new Set<string>([...Object.values(GO), ...Object.values(VIEWS), ...ONLY_LINKED])

@@ -8,17 +8,18 @@ import { openLink } from './deep-links'
 import { followers } from './openings'
 import {
   backTo,
-  c,
+  drawScreen,
   chosenHere,
   goBack,
   here,
+  isOpen,
   leaving,
-  nav,
   newest,
+  openByRights,
   passOver,
   redraw,
-  render,
   show,
+  showTab,
   useScreens,
 } from './routing'
 import { ready, saved } from '../requests/service'
@@ -35,7 +36,7 @@ const later = <T>(value: T, after: number) => new Promise<T>((go) => setTimeout(
 
 const any = new Proxy({} as Record<string, () => Promise<object>>, {
   get: (_, name: string) =>
-    name === 'then' ? undefined : (own[name] ?? (async () => ({ [name]: () => c(name) }))),
+    name === 'then' ? undefined : (own[name] ?? (async () => ({ [name]: () => drawScreen(name) }))),
 })
 /** As when the page starts. */
 const begin = () => useScreens({ screens: async () => any, afterDraw() {}, buildBars() {} })
@@ -48,16 +49,16 @@ beforeAll(() => {
 beforeEach(async () => {
   layOut('<b id="ptitle"></b><div id="content"></div><nav id="bottom"></nav>')
   own = {
-    vRecord: async () => ({ vRecord: (no: string) => c(`record ${no}`) }),
-    vCall: async () => ({ vCall: () => (passOver(), c('call')) }),
-    vGone: async () => ({ vGone: async () => (c('loading'), await later(0, 1), open('vList')) }),
+    vRecord: async () => ({ vRecord: (no: string) => drawScreen(`record ${no}`) }),
+    vCall: async () => ({ vCall: () => (passOver(), drawScreen('call')) }),
+    vGone: async () => ({ vGone: async () => (drawScreen('loading'), await later(0, 1), open('vList')) }),
   }
   state.role = 'admin'
-  await nav('wk')
+  await showTab('wk')
 })
 
 test('the newest opening wins over a module that loads slowly', async () => {
-  own.vSlow = () => later({ vSlow: () => c('slow') }, 30)
+  own.vSlow = () => later({ vSlow: () => drawScreen('slow') }, 30)
   const slow = open('vSlow')
   await open('vFast')
   await slow
@@ -65,20 +66,20 @@ test('the newest opening wins over a module that loads slowly', async () => {
 })
 
 test('a screen that a link opens over an unfinished workbench never passes for the workbench', async () => {
-  own.vMytask = () => later({ vMytask: () => c('vMytask') }, 30)
+  own.vMytask = () => later({ vMytask: () => drawScreen('vMytask') }, 30)
   state.role = 'staff'
-  const workbench = nav('wk')
+  const workbench = showTab('wk')
   const linked = open('vLinked')
-  expect(state.v).toBe('vLinked')
+  expect(isOpen('vLinked' as 'vWms')).toBe(true)
   await Promise.all([workbench, linked])
   expect(shown()).toBe('vLinked')
 })
 
 test('a screen that a link opens first of all never passes for the workbench either', async () => {
   begin()
-  Object.assign(state, { role: 'staff', v: 'mytask' })
+  state.role = 'staff'
   await open('vLinked')
-  expect(state.v).toBe('vLinked')
+  expect(isOpen('vLinked' as 'vWms')).toBe(true)
 })
 
 test('a sheet that loads slowly stands over the screen from which it was opened', async () => {
@@ -88,8 +89,8 @@ test('a sheet that loads slowly stands over the screen from which it was opened'
     return { vSlowSheet: () => ({ close } = sheet('导入', () => '表格')) }
   }
   await open('vList')
-  own.vChat = async () => ({ vChat: () => ((state.v = 'chat'), c('chat')) })
-  await open('vChat')
+  own.vFriendChat = async () => ({ vFriendChat: () => drawScreen('chat') })
+  await open('vFriendChat')
   await open('vSlowSheet')
   expect(shown()).toBe('chat')
   // A chat has its field where other screens have the bar.
@@ -115,10 +116,10 @@ test.each([
     own[below] = async () => ({
       async [below]() {
         leaving(() => stopped.push('page'))
-        following.add(() => c('changed'))
-        c('waiting')
+        following.add(() => drawScreen('changed'))
+        drawScreen('waiting')
         await here(new Promise<void>((go) => (change = go)))
-        c('loaded')
+        drawScreen('loaded')
       },
     })
     void open(below)
@@ -140,7 +141,7 @@ test.each([
 )
 
 test('a screen returns when a button of its own has loaded slowly what its sheet offers', async () => {
-  own.vContracts = async () => ({ vContracts: () => c('contracts') })
+  own.vContracts = async () => ({ vContracts: () => drawScreen('contracts') })
   await open('vContracts')
   await ready([], later({ ok: true as const, data: [] }, 300))
   expect(shown()).toBe('contracts')
@@ -189,7 +190,7 @@ test('a module that does not load offers another try, and loads then', async () 
   let tries = 0
   own.vFlaky = async () => {
     if (!tries++) throw new Error('offline')
-    return { vFlaky: () => c('there') }
+    return { vFlaky: () => drawScreen('there') }
   }
   await open('vFlaky')
   document.querySelector<HTMLElement>('#content .empty button')!.click()
@@ -197,14 +198,14 @@ test('a module that does not load offers another try, and loads then', async () 
 })
 
 test('late replies never draw over another screen, nor over a newer reply', async () => {
-  const ask = async (text: string, after: number) => c(await newest('search', later(text, after)))
-  own.vSearch = async () => ({ vSearch: () => c('empty') })
+  const ask = async (text: string, after: number) => drawScreen(await newest('search', later(text, after)))
+  own.vSearch = async () => ({ vSearch: () => drawScreen('empty') })
   await open('vSearch')
   void ask('old', 40)
   void ask('new', 10)
   await later(0, 60)
   expect(shown()).toBe('new')
-  void here(later('late', 20)).then(c)
+  void here(later('late', 20)).then(drawScreen)
   await open('vOther')
   await later(0, 40)
   expect(shown()).toBe('vOther')
@@ -215,11 +216,11 @@ test('what a screen left running stops when it is left, and not when it draws ag
   own.vCamera = async () => ({
     vCamera() {
       leaving(() => stopped.push('camera'))
-      c('camera')
+      drawScreen('camera')
     },
   })
   await open('vCamera')
-  c('camera on')
+  drawScreen('camera on')
   expect(stopped).toEqual([])
   await open('vOther')
   await open('vAnother')
@@ -235,14 +236,8 @@ describe('going back', () => {
     state.perms = undefined
   })
 
-  test('a page’s way back opens its screen under that screen’s key', async () => {
-    const [text, back] = backTo('返回仓储', 'vWms')
-    await back()
-    expect([text, shown(), state.v]).toEqual(['返回仓储', 'vWms', 'wms'])
-  })
-
   test('shows the views before, then the current tab', async () => {
-    for (const key of ['erp', 'mes', 'mes', 'wms']) await nav(key)
+    for (const name of ['vErp', 'vMes', 'vMes', 'vWms']) await open(name)
     await goBack()
     expect(shown()).toBe('vMes')
     await goBack()
@@ -280,8 +275,8 @@ describe('going back', () => {
 
   test('doesn’t lead into a saved form, nor to the page whose back link was tapped', async () => {
     const save = () => saved(Promise.resolve({ ok: true, data: null }), { next: () => open('vSaved') })
-    own.vNew = async () => ({ vNew: () => c(form({ name: field.text('名称') }).view('保存', save)) })
-    own.vSaved = async () => ({ vSaved: () => c(page({ back: ['返回', () => open('vOther')] })) })
+    own.vNew = async () => ({ vNew: () => drawScreen(form({ name: field.text('名称') }).view('保存', save)) })
+    own.vSaved = async () => ({ vSaved: () => drawScreen(page({ back: ['返回', () => open('vOther')] })) })
     await open('vList')
     await open('vNew')
     document.querySelector<HTMLElement>('#content .btn')!.click()
@@ -297,7 +292,7 @@ describe('going back', () => {
     ['vWorkOrders vQuoteList', '返回报价', 'vQuoteList'],
   ])('after %s, ‹ says %s and leads there', async (way, text, to) => {
     own.vWoOps = async () => ({
-      vWoOps: () => c(page({ back: backTo('返回工单', 'vWorkOrders', { vQuoteList: '返回报价' }) })),
+      vWoOps: () => drawScreen(page({ back: backTo('返回工单', 'vWorkOrders', { vQuoteList: '返回报价' }) })),
     })
     for (const step of way.split(' ')) await open(step)
     await open('vWoOps')
@@ -324,12 +319,12 @@ describe('going back', () => {
         const chosen = chosenHere({ only: '' })
         chosen.only ||= '待发货'
         await later(0, 20)
-        c([chosen.only, rows(orders, line)])
+        drawScreen([chosen.only, rows(orders, line)])
       },
     })
     own.vOrder = async () => ({
       vOrder: () =>
-        c(
+        drawScreen(
           page(
             { back: ['返回订单', () => open('vOrders', ...named)] },
             form({ name: field.text('备注') }).view('保存', () =>
@@ -365,7 +360,7 @@ describe('going back', () => {
 
   test('finds the place among records that read alike', async () => {
     const logs = Array.from({ length: 60 }, (_, at) => ['拜访客户', '整理仓库', '外出送货'][at % 3]!)
-    own.vLogs = async () => ({ vLogs: () => c(rows(logs, (title) => row({ title }))) })
+    own.vLogs = async () => ({ vLogs: () => drawScreen(rows(logs, (title) => row({ title }))) })
     await open('vLogs')
     scrollTo(0, 1200)
     await open('vLog')
@@ -393,8 +388,8 @@ describe('going back', () => {
     ['70 px', 10, [70, 0], false],
     ['scrolling', 10, [200, 61], false],
   ])('by a swipe: %s', async (_, from, [across, along], goes) => {
-    await nav('erp')
-    await nav('mes')
+    await open('vErp')
+    await open('vMes')
     const touch = (type: string, x: number, y: number) => {
       const finger = new Touch({ identifier: 1, target: document.body, clientX: x, clientY: y })
       document.body.dispatchEvent(new TouchEvent(type, { touches: [finger], bubbles: true }))
@@ -407,44 +402,35 @@ describe('going back', () => {
 })
 
 test.each([
-  ['admin', 'wk', 'vDashboard', 'wk'],
-  ['staff', 'wk', 'vMytask', 'wk'],
-  ['staff', 'mine', 'vMine', 'mine'],
-  ['admin', 'addr', 'vNewChat', 'addr'],
-  ['admin', 'newchat', 'vNewChat', 'wk'],
-  ['admin', 'todo', 'vTodo', 'wk'],
-  ['admin', 'quote', 'vQuote', 'wk'],
-  ['admin', 'order', 'vDashboard', 'wk'],
-  ['admin', 'nonsense', 'vDashboard', 'wk'],
-] as const)('%s: the key %s opens %s', async (role, key, screen, tab) => {
+  ['admin', 'wk', 'vDashboard'],
+  ['staff', 'wk', 'vMytask'],
+  ['staff', 'mine', 'vMine'],
+  ['admin', 'addr', 'vNewChat'],
+] as const)('%s: the tab %s opens %s, and what is opened there belongs to it', async (role, tab, screen) => {
   state.role = role
-  await nav(key)
+  await showTab(tab)
   expect([shown(), state.tab]).toEqual([screen, tab])
+  await open('vList')
+  expect(state.tab).toBe(tab)
 })
 
-test('a view of one record is drawn again with it; its key alone finds it only where the user has been', async () => {
-  own.vPoDetail = async () => ({ vPoDetail: (no: string) => ((state.v = 'podetail'), c(`order ${no}`)) })
-  await open('vPoDetail', 'PO-7')
-  await render()
-  expect(shown()).toBe('order PO-7')
-  await open('vOther')
-  await nav('podetail')
-  expect(shown()).toBe('order PO-7')
-  await nav('doctrace')
-  expect(shown()).toBe('order PO-7')
+test('a record is opened anew with what it was opened with', async () => {
+  await open('vRecord', 'PO-7')
+  await openByRights()
+  expect(shown()).toBe('record PO-7')
 })
 
 test('the bottom bar makes room for views that take the whole page', async () => {
   const bar = document.querySelector<HTMLElement>('#bottom')!
-  await nav('appr')
+  await show('vApprovalCenter')
   expect(bar.hidden).toBe(true)
-  await nav('chatlist')
+  await show('vChatList')
   expect(bar.hidden).toBe(false)
 })
 
 test('drawing again keeps focus, caret and scroll position; opening again begins afresh', async () => {
   const form = (note: string) =>
-    c(
+    drawScreen(
       html`<input />
         <p>${note}</p>
         <div .style=${'height: 3000px'}></div>`,

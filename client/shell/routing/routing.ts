@@ -21,7 +21,7 @@ import { isOfChange, overNewOne, settled } from '../requests/rest'
 import type { Arguments, PlainScreen, ScreenName } from './screen-names'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
 import { addStep, isReturn, type Step, trail } from './trail'
-import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
+import { FULL_SCREEN, TAB_OF, TAB_SCREENS } from './views'
 
 type AnyScreen = (...values: unknown[]) => unknown
 
@@ -30,8 +30,8 @@ export type ScreenTable = Record<string, () => Promise<object>>
 
 export interface Table {
   screens: () => Promise<ScreenTable>
-  /** Runs after each drawing by `render`, and each time the bars are built. */
   afterDraw: () => void
+  /** Runs as the user goes to a tab, or back. */
   buildBars: () => void
 }
 
@@ -54,10 +54,7 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 export const to = <Name extends ScreenName>(name: Name, ...values: Arguments<Name>) =>
   mayOpen(name) ? () => show(name, ...values) : undefined
 
-const keyOf = (name: string, views: object = VIEWS) =>
-  Object.entries(views).find(([, screen]) => screen === name)?.[0]
-
-const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
+const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => showTab('wk')]
 
 /**
  * The way back that a page names at its head. Who would only be refused there gets back to the workbench. A page that is
@@ -71,9 +68,7 @@ export function backTo(
   const from = trail.findLast((each) => each.name === name || others[each.name])
   const other = from && others[from.name]
   if (other) return [other, () => returnTo(from)]
-  if (!mayOpen(name)) return TO_WORKBENCH
-  const key = keyOf(name)
-  return [text, () => (key ? nav(key) : open({ name, values: [] }))]
+  return mayOpen(name) ? [text, () => open({ name, values: [] })] : TO_WORKBENCH
 }
 
 /** Whoever works through these gets back to the next one, whatever the page names that one of them has opened. */
@@ -110,6 +105,11 @@ export async function redraw() {
   await (reload ? reload() : openAnew())
 }
 
+/** As `redraw`, after a change of the user's rights: something else may stand there then. */
+export async function openByRights() {
+  if (!opened().step.passed) await openAnew()
+}
+
 async function openAnew() {
   const { name, values, kept } = opened().step
   const step = { name, values, kept }
@@ -139,8 +139,6 @@ async function open(step: Step): Promise<void> {
     last.place = notePlace()
     last.passed ||= givesWay()
   }
-  const key = keyFor(step, last ?? shown)
-  state.v = key
   const mine = beginOpening(step)
   mine.leadsAway = !isReturn(step, shown)
   leadsOn()
@@ -153,7 +151,6 @@ async function open(step: Step): Promise<void> {
       : () => showLock(name)
   if (!screen || !(await goesOn(mine))) return endOpening(mine)
   await screen(...values)
-  const drewNothing = mine.before !== undefined
   const isNewest = mine === opened()
   endOpening(mine)
   if (!isNewest) return
@@ -162,8 +159,6 @@ async function open(step: Step): Promise<void> {
   const isLoading = opened().before !== undefined
   setBusy(isLoading)
   if (!isLoading) bringBack()
-  // After a refusal or under a sheet, the screen from before is still in sight.
-  if (drewNothing && last && last === trail.at(-1) && state.v === key) state.v = last.key!
 }
 
 /**
@@ -176,18 +171,8 @@ function cameThrough(step: Step, shown: Step) {
   return trail.findLast((each) => each !== shown && isNamed(each))
 }
 
-/** A screen's key is that of its view, else its name. A few screens set another one as they draw. */
-function keyFor({ name, key }: Step, before: Step) {
-  if (key) return key
-  const drawn = name === before.name ? before.key : undefined
-  return drawn ?? keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ?? name
-}
-
 /** Stands in place of a screen that its user may not see at all. */
-function showLock(name: ScreenName) {
-  state.v = keyOf(name) ?? name
-  drawPage({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name))))
-}
+const showLock = (name: ScreenName) => drawPage({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name))))
 
 /** Tells screen readers that the screen in sight is about to be replaced. */
 function setBusy(busy: boolean) {
@@ -216,7 +201,7 @@ async function loadInSight(mine: Opening) {
       () => stop(),
     )
   } catch {
-    if (await goesOn(mine)) c(framed(failed('网络错误，页面没有加载出来', redraw)))
+    if (await goesOn(mine)) drawScreen(framed(failed('网络错误，页面没有加载出来', redraw)))
     return undefined
   } finally {
     clearTimeout(waiting)
@@ -265,6 +250,9 @@ export function latest<T>(name: string, work: Promise<T>): Promise<T> {
 /** As `latest`, and only while this screen is still shown. */
 export const newest = <T>(name: string, work: Promise<T>) => here(latest(name, work))
 
+/** Whether one of these screens is open, or on its way. */
+export const isOpen = (...names: ScreenName[]) => names.includes(opened().step.name)
+
 /** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
 export const isDrawn = () => isInSight(opened())
 
@@ -275,7 +263,7 @@ export const showWaiting = (view: unknown) => drawInstead(() => draw(view))
  * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
  * and scroll position; a newly opened one begins afresh at the top.
  */
-export function c(view: unknown) {
+export function drawScreen(view: unknown) {
   const mine = opened()
   if (mine.leadsAway) closeSheets()
   mine.leadsAway = false
@@ -283,14 +271,17 @@ export function c(view: unknown) {
   draw(view)
 }
 
+/** The former name, which goes. */
+export const c = (view: unknown) => drawScreen(view)
+
 /** Draws a screen that is one page: its head, and its parts one below the other. */
-export const drawPage = (...parts: Parameters<typeof page>) => c(page(...parts))
+export const drawPage = (...parts: Parameters<typeof page>) => drawScreen(page(...parts))
 
 function draw(view: unknown) {
   const mine = opened()
   const { step: shown } = mine
   const isNew = !isInSight(mine)
-  Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
+  state.tab = shown.tab = TAB_OF[shown.name] ?? shown.tab ?? state.tab
   if (shown !== trail.at(-1)) addStep(shown)
   drawContent(mine, view, shown.name)
   setBusy(false)
@@ -300,7 +291,7 @@ function draw(view: unknown) {
   }
   document.documentElement.classList.toggle('at-part', shown.name === part)
   table.afterDraw()
-  showBottomBar(!FULL_SCREEN.has(state.v))
+  $('#bottom')!.hidden = FULL_SCREEN.has(shown.name) || $('#content .appr-tabs') !== null
 }
 
 /** The keyboard and screen readers go on at the new screen's title. */
@@ -312,59 +303,17 @@ function takeFocus() {
   start.focus({ preventScroll: true })
 }
 
-export function showBottomBar(shown: boolean) {
-  $('#bottom')!.hidden = !shown
-}
+const SCREEN_OF = { msg: 'vChatList', todo: 'vTodo', addr: 'vNewChat', mine: 'vMine' } as const
 
-/** Opens a view by its key. */
-export function nav(key: string) {
-  if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
-  state.v = key
-  $('#ptitle')!.textContent = ''
-  state.tab = 'wk'
-  showBottomBar(true)
-  table.buildBars()
-  return openByKey()
-}
-
-/** Switches to a bottom tab. */
-export function doNav(tab: Tab): Promise<void> {
-  if (tab === 'wk') {
-    const key = state.role === 'staff' ? 'mytask' : 'dashboard'
-    // Every way begins at the workbench, so nothing lies behind it.
-    trail.length = tappedBack() && trail[0]?.key === key ? 1 : 0
-    return nav(key)
-  }
+/** Opens one of the five tabs. */
+export function showTab(tab: Tab): Promise<void> {
   state.tab = tab
-  $('#ptitle')!.textContent = ''
-  showBottomBar(true)
   table.buildBars()
-  switch (tab) {
-    case 'msg':
-      return show('vChatList')
-    case 'addr':
-      return show('vNewChat')
-    case 'mine':
-      return show('vMine')
-    case 'todo':
-      return show('vTodo')
-  }
-}
-
-/** Draws the current view. */
-export async function render(): Promise<void> {
-  if (state.v !== trail.at(-1)?.key) await openByKey()
-  else if (!opened().step.passed) await openAnew()
-}
-
-/** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */
-async function openByKey() {
-  const views: Record<string, ScreenName | undefined> = { ...VIEWS, ...INNER_VIEWS }
-  const name = views[state.v]
-  if (name && !NEED_A_RECORD.includes(name)) return open({ name, values: [] })
-  const earlier = trail.findLast(({ key, passed }) => key === state.v && !passed)
-  if (earlier) return open({ name: earlier.name, values: earlier.values, key: earlier.key })
-  if (!name) return open({ name: 'vDashboard', values: [] })
+  if (tab !== 'wk') return show(SCREEN_OF[tab])
+  const name = state.role === 'staff' ? 'vMytask' : 'vDashboard'
+  // Every way begins at the workbench, so nothing lies behind it.
+  trail.length = tappedBack() && trail[0]?.name === name ? 1 : 0
+  return show(name)
 }
 
 /** For a screen whose opening starts something, such as a call or a recording: going back never opens it again. */
@@ -383,17 +332,14 @@ export function stepsBack() {
 export async function goBack(): Promise<void> {
   trail.pop()
   const step = trail.at(-1)
-  if (!step) return part ? open({ name: part, values: [] }) : doNav(state.tab)
+  if (!step) return part ? open({ name: part, values: [] }) : showTab(state.tab)
   await returnTo(step)
 }
 
 async function returnTo(step: Step) {
   trail.length = trail.indexOf(step) + 1
-  const { key, tab, chat = state.chat, place } = step
-  Object.assign(state, { v: key, tab, chat })
-  $('#ptitle')!.textContent = ''
   table.buildBars()
   stay()
   await open(step)
-  if (opened().step === step && place) findPlace(place)
+  if (opened().step === step && step.place) findPlace(step.place)
 }

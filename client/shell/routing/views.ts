@@ -1,7 +1,9 @@
-/** The keys under which the system's own places are known: deep links, the assistant and `nav` open them by key. */
-import type { ScreenName } from './screen-names'
+/** Where screens belong, and what links call them. */
+import type { Tab } from '../session/user'
+import type { PlainScreen, ScreenName } from './screen-names'
 
-export const VIEWS = {
+/** What links, and the cards that a company has written, call a screen. */
+export const VIEWS: Record<string, PlainScreen> = {
   dashboard: 'vDashboard',
   execdash: 'vExecDash',
   erp: 'vErp',
@@ -26,74 +28,62 @@ export const VIEWS = {
   salary: 'vSalary',
   flow: 'vFlowConfig',
   appr: 'vApprovalCenter',
-  doctrace: 'vDocTrace',
   org: 'vOrg',
   orgmgr: 'vOrgMgr',
   account: 'vAccount',
   chatlist: 'vChatList',
   newchat: 'vNewChat',
-  members: 'vMembers',
   todo: 'vTodo',
-  flowinfo: 'vFlowInfo',
   accadd: 'vAccAdd',
-  deptc: 'vDeptContacts',
   inspect: 'vInspect',
   rectify: 'vRectify',
   iplan: 'vInspectPlan',
   ilog: 'vInspectLog',
-  planedit: 'vPlanEdit',
   tpl: 'vTplMgr',
   fieldops: 'vFieldOps',
-} satisfies Record<string, ScreenName>
-
-/** Keys that `nav` knows and deep links don't. */
-export const INNER_VIEWS = {
-  quote: 'vQuote',
-  cus: 'openCustomers',
-  costctr: 'vContractsHub',
-  ctrdue: 'vContractsDue',
-  ctrrevlist: 'vCtrReviewList',
-  cost: 'vCost',
-  items: 'vItems',
-  breq: 'vBudgetReq',
-  purchase: 'vPurchase',
-  invledger: 'vInvoiceLedger',
-  officeassets: 'vOfficeAssets',
-  logi: 'vLogiHome',
-  oem: 'vOEM',
-  store: 'vStore',
-  storedev: 'vStoreDev',
-  storecam: 'vStoreCam',
-  tuyaguide: 'vTuyaGuide',
-  meet: 'vMeet',
-  ann: 'vAnnList',
-  invite: 'vInvitePage',
-  dev: 'vDevices',
-  maint: 'vMaintPlans',
-} satisfies Record<string, ScreenName>
+}
 
 /** The screens of the five tabs. Going back ends at one of them. */
 export const TAB_SCREENS = ['vDashboard', 'vStoreDash', 'vMytask', 'vChatList', 'vTodo', 'vNewChat', 'vMine']
 
-/** Screens of one record: opened by their key alone, they have nothing to show. */
-export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContacts', 'vPlanEdit']
+/** The tab of each screen that belongs to one. Any other stands under the tab from which it was opened. */
+export const TAB_OF: Partial<Record<ScreenName, Tab>> = {
+  vDashboard: 'wk',
+  vStoreDash: 'wk',
+  vMytask: 'wk',
+  vApprovalCenter: 'wk',
+  vChatList: 'msg',
+  vApprovalChat: 'msg',
+  vCallLog: 'msg',
+  vLiveLog: 'msg',
+  vMeeting: 'msg',
+  vMeetNew: 'msg',
+  vVisitorApprove: 'msg',
+  vTodo: 'todo',
+  vNewChat: 'addr',
+  vMine: 'mine',
+  vAgent: 'mine',
+  vFinAssets: 'mine',
+  vFinReport: 'mine',
+}
 
-/** Views that take the whole page: the bottom bar makes room for them. */
-export const FULL_SCREEN = new Set(
+/** These take the whole page: the bottom bar makes room for them. */
+export const FULL_SCREEN = new Set<string>(
   (
-    'appr apprset chat deptc doctrace flow flowinfo vAbout vApprHistory vApprPerm vApprSettings vApprovalDash vDocDetail ' +
-    'vFlowChartByType vFlowDesign vFlowDiff vFlowHistory vFlowStats vFreeDoc vFriendChat vMemberDetail vMemberEdit ' +
-    'vNewDoc vNewDocForm vNodeEdit'
+    'renderChat vAbout vApprHistory vApprovalCenter vApprovalDash vApprPerm vApprSettings vCall vCorpChat ' +
+    'vDeptContacts vDocDetail vDocTrace vFlowChartByType vFlowConfig vFlowDesign vFlowDiff vFlowHistory ' +
+    'vFlowInfo vFlowStats vFreeDoc vFriendChat vMemberDetail vMemberEdit vLive vNewDoc vNewDocForm vNodeEdit'
   ).split(' '),
 )
 
-/** Views that belong to no tab: while one is shown, the bars highlight nothing. */
-export const WITHOUT_TAB = new Set(
+/** These belong to no tab: while one is shown, the bars highlight nothing. */
+export const WITHOUT_TAB = new Set<string>(
   (
-    'accadd account archive attstat cus deptc dev flow ilog inspect iplan leaveappr org orgmgr quote rectify salary tpl ' +
-    'transfer openEmp openOrder vAging vBackup vCustomerDetail vCustomerEdit vCustomerNew vFinInvoices vInvNew vInvoices ' +
-    'vLineDetail vLineEdit vLineNew vLines vPayNew vPickBOM vPoNew vPoQC vPriceCompare vProfit vPurchases vQCTrend ' +
-    'vQuoNew vQuotation vRecon vReturnDeal vSales vSalesPerf vShipNew vVendorDetail vVendorEdit vVendorNew ' +
-    'vVendorRating vVendors vWorkOrders'
+    'openCustomers openEmp openOrder vAccAdd vAccount vAging vArchive vAttStat vBackup vCustomerDetail ' +
+    'vCustomerEdit vCustomerNew vDeptContacts vDeptHeadSet vDevices vFinInvoices vFlowConfig vInspect ' +
+    'vInspectLog vInspectPlan vInvNew vInvoices vLeaveApprove vLineDetail vLineEdit vLineNew vLines ' +
+    'vMyPayslip vOrg vOrgMgr vPayNew vPickBOM vPlanUsers vPoNew vPoQC vPriceCompare vProfit vPurchases ' +
+    'vQCTrend vQuoNew vQuotation vQuote vRecon vRectify vReturnDeal vSalary vSales vSalesPerf vShipNew ' +
+    'vTplMgr vTransfer vVendorDetail vVendorEdit vVendorNew vVendorRating vVendors vWorkOrders'
   ).split(' '),
 )

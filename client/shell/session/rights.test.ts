@@ -4,17 +4,17 @@ import type { Permission } from '../../../api/modules'
 import { answer, enter, openPage } from '../../testing/page'
 import { ifMay, may, state } from './user'
 import { followRights } from './rights'
-import { c, show } from '../routing/routing'
+import { drawScreen, show } from '../routing/routing'
 
 afterEach(() => void vi.restoreAllMocks())
 
 const vWms = () =>
-  c(
+  drawScreen(
     html`${ifMay('wms.edit', html`<button>入库</button>`)}
       <form role="search"><input type="search" /></form>
       <p>库存</p>`,
   )
-const vMatNew = () => c(html`<form><input value="铜版纸" /></form>`)
+const vMatNew = () => drawScreen(html`<form><input value="铜版纸" /></form>`)
 const company = { id: 9, name: '青禾包装', shortName: '', logo: '', industry: 'general', isPlatform: false }
 const user = { id: 1, name: '李敏', role: 'staff', seePrice: false } as NonNullable<typeof state.me>['user']
 

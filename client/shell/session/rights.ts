@@ -8,9 +8,8 @@ import { buildNav } from '../frame/frame'
 import { loadPermissions } from '../frame/permissions'
 import { rightsNow, ROLES, roleOfMember, state } from './user'
 import { apiGet, onRightsChanged, settled } from '../requests/rest'
-import { doNav, render } from '../routing/routing'
+import { isOpen, openByRights, showTab } from '../routing/routing'
 import { takeProfile } from './session'
-import { VIEWS } from '../routing/views'
 
 export function followRights() {
   onRightsChanged(refreshRights)
@@ -36,13 +35,12 @@ async function askForRights() {
 }
 
 function changeRole(serverRole: string) {
-  const wasAtStart = state.v === ROLES[state.role].views[0]
   state.role = roleOfMember(serverRole)
   if (state.auth) state.auth.r = serverRole
   $('#roleB')!.textContent = ROLES[state.role].short
   buildNav()
   toast(`你的角色已变更为${ROLES[state.role].short}`)
-  drawAgain(() => (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab)))
+  drawAgain(() => (isOpen('vDashboard', 'vMytask') ? showTab('wk') : openByRights()))
 }
 
 /**
@@ -52,6 +50,6 @@ function changeRole(serverRole: string) {
 const UNDER_WAY =
   'dialog[open], #content[aria-busy="true"], #content :is(form:not([role=search]), :focus:is(input:not([type=search]), textarea, select))'
 
-function drawAgain(draw: () => unknown = render) {
+function drawAgain(draw: () => unknown = openByRights) {
   if (!document.querySelector(UNDER_WAY)) draw()
 }

@@ -33,7 +33,7 @@ import {
   unansweredText,
   waitingHereAlone,
 } from '../requests/rest'
-import { here, leaving, loadTabs, render } from '../routing/routing'
+import { here, leaving, loadTabs, openByRights, showTab } from '../routing/routing'
 import { SECURITY } from './security'
 import { drawWatermark, startWatermark } from '../frame/watermark'
 
@@ -74,8 +74,6 @@ export function enterAs(name: string, role: Role, account?: Account) {
   state.role = role
   state.auth = account ?? { u: name, r: role }
   $('#roleB')!.textContent = ROLES[role]?.short ?? '成员'
-  state.tab = 'wk'
-  state.v = ROLES[role].views[0]
   if (account) {
     account.last = `${today()} ${nowHM()}`
     logAudit('登录', `账号 ${account.u}（${account.n}）`)
@@ -90,7 +88,7 @@ export function enterAs(name: string, role: Role, account?: Account) {
   void guarded(() => import('../storage/half-written'))
   void runHooks('early')
   buildNav()
-  void afterFirstView(linked ?? render)
+  void afterFirstView(linked ?? (() => showTab('wk')))
   linked = undefined
   guarded(drawWatermark)
   // After a page was reloaded, these have just been loaded.
@@ -116,7 +114,7 @@ async function refreshCompany() {
   if (!isNew && rightsNow() === before) return
   // Who has opened another screen since keeps it.
   await stillShown
-  await render()
+  await openByRights()
 }
 
 /** Asks the back end who the user is by now; true when the company's record changed. */

@@ -68,8 +68,7 @@ export interface Account {
 
 /** The one session and view state. Screens add what they keep between two drawings. */
 export interface State {
-  /** Key of the current view. */
-  v: string
+  /** The tab under which the user works. */
   tab: Tab
   user: string
   role: Role
@@ -83,21 +82,14 @@ export interface State {
   isPlatform?: boolean
   /** The company is a service provider. */
   isAgent?: boolean
-  /** The records that the views of the same names show. */
-  emp?: string
-  chat?: string
 }
 
-export const state: State = { v: 'dashboard', tab: 'wk', user: '', role: 'admin' }
+export const state: State = { tab: 'wk', user: '', role: 'admin' }
 
-export const ROLES: Record<Role, { name: string; short: string; views: [string, ...string[]] }> = {
-  admin: {
-    name: '管理层 · 总经理',
-    short: '管理层',
-    views: ['dashboard', 'erp', 'mes', 'wms', 'park', 'hr'],
-  },
-  manager: { name: '中层 · 生产主管', short: '中层', views: ['dashboard', 'erp', 'mes', 'wms', 'hr'] },
-  staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
+export const ROLES: Record<Role, { name: string; short: string }> = {
+  admin: { name: '管理层 · 总经理', short: '管理层' },
+  manager: { name: '中层 · 生产主管', short: '中层' },
+  staff: { name: '员工 · 车间操作', short: '员工' },
 }
 
 export function roleName(role = ''): string {

@@ -9,7 +9,7 @@ import { row, rows } from '../../kit/records'
 import { answer, enter, openPage } from '../../testing/page'
 import { apiPost } from '../requests/rest'
 import { saved } from '../requests/service'
-import { c, type ScreenName, show } from '../routing/routing'
+import { drawScreen, type ScreenName, show } from '../routing/routing'
 import './half-written'
 
 const fields = () =>
@@ -25,14 +25,14 @@ beforeEach(() => {
   openPage({
     vClaim: async () => ({
       vClaim: (no: string) =>
-        c(
+        drawScreen(
           page(
             { title: `报销 ${no}` },
             fields().view('提交', () => saved(Promise.resolve({ ok: true, data: null }))),
           ),
         ),
     }),
-    vOrders: async () => ({ vOrders: () => c('订单') }),
+    vOrders: async () => ({ vOrders: () => drawScreen('订单') }),
   })
   enter()
 })
@@ -110,7 +110,7 @@ test.each([
     const draw = (left: number) => {
       const order = (key: string) =>
         row({ key, title: `剩 ${left}`, buttons: button('报工', () => report(left)) })
-      c(page({ title: '工单' }, rows(['WO-1', 'WO-2'].map(order))))
+      drawScreen(page({ title: '工单' }, rows(['WO-1', 'WO-2'].map(order))))
     }
     const begin = (at: number) => browser.getByRole('button', { name: '报工' }).nth(at).click()
     await open('vOrders')
@@ -226,7 +226,7 @@ test('the answers to several questions stay until their request is carried out',
     await browser.getByRole('button', { name: '确定' }).click()
   }
   await open('vOrders')
-  c(page({ title: '线索' }, button('写跟进', tell)))
+  drawScreen(page({ title: '线索' }, button('写跟进', tell)))
   const begin = () => browser.getByRole('button', { name: '写跟进' }).click()
   await begin()
   await answer('沟通内容', '要两千张')
@@ -250,7 +250,7 @@ test('what was typed after one answer isn’t proposed after another', async () 
     if (await askText('客户名称')) await askText('来料名称')
   }
   await open('vOrders')
-  c(page({ title: '来料加工' }, button('登记', take)))
+  drawScreen(page({ title: '来料加工' }, button('登记', take)))
   const beginFor = async (customer: string) => {
     await browser.getByRole('button', { name: '登记' }).click()
     await browser.getByLabelText('客户名称').fill(customer)
@@ -271,7 +271,7 @@ test('what was typed after one answer isn’t proposed after another', async () 
 test('of two forms on one page that begin alike, the second is none that was left half-written', async () => {
   const step = () => form({ name: field.text('工序名') })
   const steps = [step()]
-  const draw = () => c(page({ title: '工艺路线' }, ...steps.map((each) => each.fields())))
+  const draw = () => drawScreen(page({ title: '工艺路线' }, ...steps.map((each) => each.fields())))
   await open('vOrders')
   draw()
   await browser.getByLabelText('工序名').fill('开料')
@@ -393,7 +393,7 @@ test.each([
 ])('what stands half-written on a page when %s sends a request', async (_, pressed, left) => {
   const send = () => saved(Promise.resolve({ ok: true, data: null }))
   const draw = () =>
-    c(
+    drawScreen(
       page(
         { title: '客户' },
         customer().view('保存', send),
@@ -424,14 +424,14 @@ test('where a screen keeps its own controls, a colleague’s later change to ano
           () => shown,
           (before) => void Object.assign(shown, before),
         )
-        c(
+        drawScreen(
           html`<button id="${entry.id}-up" @click=${() => ((shown.limit = '5'), entry.touch())}>
             更多
           </button>`,
         )
       },
     }),
-    vOrders: async () => ({ vOrders: () => c('订单') }),
+    vOrders: async () => ({ vOrders: () => drawScreen('订单') }),
   })
   enter()
   await open('vRule')

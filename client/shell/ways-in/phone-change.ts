@@ -6,7 +6,7 @@ import { toast } from '../../kit/page'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { saveLastLogin } from '../platform/identity'
 import { apiPost, settled } from '../requests/rest'
-import { show } from '../routing/routing'
+import { show, isOpen } from '../routing/routing'
 import { SESSION } from '../session/session'
 import { codeField, sendCodeTo } from './sms-codes'
 import { state } from '../session/user'
@@ -61,5 +61,5 @@ async function changePhone(form: Layer) {
   saveLastLogin(state.user, state.role, state.auth)
   form.close()
   toast(`手机号已更换为 ${phone}`)
-  if (state.v === 'vMine') await show('vMine')
+  if (isOpen('vMine')) await show('vMine')
 }

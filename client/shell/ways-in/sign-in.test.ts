@@ -4,7 +4,7 @@ import { device } from '../storage/device'
 import { unsaved } from '../storage/unsaved'
 import { countFailedSignIn, forgetFailures } from './lockout'
 import { apiPost } from '../requests/rest'
-import { useScreens } from '../routing/routing'
+import { isOpen, useScreens } from '../routing/routing'
 import { switchCompany } from '../session/company-switch'
 import { signOut, tryAutoLogin } from '../session/session'
 import { loginByAccount } from './sign-in'
@@ -104,12 +104,8 @@ describe('with an accepted password', () => {
     countFailedSignIn()
     await signIn([200, { ok: true, data: session }])
     expect([$('#login').hidden, $('#app').hidden, $('#ava').textContent]).toEqual([true, false, '国'])
-    expect(state).toMatchObject({
-      user: '陈国梁',
-      role: 'manager',
-      v: 'dashboard',
-      auth: { u: '138', cloud: true },
-    })
+    expect(state).toMatchObject({ user: '陈国梁', role: 'manager', auth: { u: '138', cloud: true } })
+    expect(isOpen('vDashboard')).toBe(true)
     expect(localStorage.getItem('ly_token')).toBe('t1')
     expect($('#side .company').title).toBe('<b>青禾</b> "包装"')
   })

@@ -1,5 +1,4 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
-import { VIEWS } from '../../shell/routing/views'
 import { mayOpen, rightFor } from '../../shell/routing/screen-rights'
 import { may, whyNot, state } from '../../shell/session/user'
 import type { Vocabulary } from '../../../api/workbench/assistant'
@@ -65,8 +64,8 @@ function ofOthers(reply: Reply): Reply {
 
 /** Who may not open a screen hears what it takes. */
 function permitted(reply: Reply): Reply {
-  const [name, view] = reply.opens ?? reply.offers?.[1] ?? []
-  const screen = (name === 'nav' ? VIEWS[view as keyof typeof VIEWS] : name) as ScreenName
+  const [name] = reply.opens ?? reply.offers?.[1] ?? []
+  const screen = name as ScreenName
   return mayOpen(screen) ? reply : { say: whyNot(rightFor(screen)) }
 }
 

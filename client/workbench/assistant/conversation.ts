@@ -2,7 +2,7 @@
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/page'
 import { endings } from '../../shell/routing/endings'
-import { nav, type PlainScreen, show } from '../../shell/routing/routing'
+import { type PlainScreen, show } from '../../shell/routing/routing'
 import type { Opening } from './understanding/replies'
 
 export interface Choice {
@@ -63,7 +63,6 @@ export const declining = (label: string): Choice => ({ label, act: () => tell('å
 
 export function leaveFor(screen: Opening) {
   panel.close?.()
-  if (screen[0] === 'nav') return nav(screen[1])
   const [name, ...values] = screen
   return show(name as PlainScreen, ...(values as []))
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { OfficeDevice } from '../../../api/park/office'
 import { $ } from '../../kit/dom'
-import { c } from '../../shell/routing/routing'
+import { drawScreen } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 import { ask } from './ask'
@@ -46,9 +46,9 @@ test('whoever has no part in production is led to the forms that they may fill i
   openPage({
     vWNewDoc: async () => ({
       vWNewDoc: (kind: string, goods?: GoodsCommand) =>
-        c(`新建${kind}单${goods ? ` ${goods.sku} ${goods.qty}` : ''}`),
+        drawScreen(`新建${kind}单${goods ? ` ${goods.sku} ${goods.qty}` : ''}`),
     }),
-    vWorklog: async () => ({ vWorklog: () => c('工作日志') }),
+    vWorklog: async () => ({ vWorklog: () => drawScreen('工作日志') }),
   })
   Object.assign(state, { role: 'staff', perms: ['wms.view', 'wms.edit'] })
   onTestFinished(() => void Object.assign(state, { role: 'admin', perms: undefined }))

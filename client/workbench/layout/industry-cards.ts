@@ -6,7 +6,7 @@ import type { IndustryHome } from '../../../api/workbench/workbench'
 import { tiles } from '../../kit/records'
 import { INDUSTRY } from '../../shell/words/industry'
 import { worded } from '../../shell/words/industry-words'
-import { nav, show, to } from '../../shell/routing/routing'
+import { show, to } from '../../shell/routing/routing'
 import { mayOpen } from '../../shell/routing/screen-rights'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/routing/views'
@@ -29,8 +29,7 @@ type Named<Act> = Act extends `${infer Name}()` ? Name : never
 /** What a tap on the card does. The stored text is only ever compared, never run. */
 export function opening(act: string): Act {
   const key = navKey(act)
-  if (key)
-    return Object.hasOwn(VIEWS, key) && mayOpen(VIEWS[key as keyof typeof VIEWS]) ? () => nav(key) : undefined
+  if (key) return Object.hasOwn(VIEWS, key) ? to(VIEWS[key]!) : undefined
   if (!isCardAction(act)) return undefined
   const screen = act.slice(0, -2) as Named<CardAction>
   const records = isDemoCompany() ? undefined : COMPANY_RECORDS[screen]

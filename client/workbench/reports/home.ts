@@ -8,7 +8,7 @@ import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { csvDownload } from '../../shell/session/reports'
-import { to, nav } from '../../shell/routing/routing'
+import { to, show } from '../../shell/routing/routing'
 import { companysOwn } from '../../shell/storage/only-here'
 
 type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
@@ -16,7 +16,7 @@ type Panel = [icon: string, title: string, figures: Figure[]]
 
 export function vReportHome() {
   drawUnlocked(
-    { back: ['返回', () => nav('mine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
+    { back: ['返回', () => show('vMine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
     companysOwn('📤 公司报表中心', to('vReports')),
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
     panels().map(([icon, title, figures]) => figuresCard(`${icon} ${title}`, figures)),

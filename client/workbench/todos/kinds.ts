@@ -9,7 +9,7 @@ import { $ } from '../../kit/dom'
 import { fmt } from '../../kit/records'
 import { bringIntoSight } from '../../shell/routing/in-sight'
 import { may } from '../../shell/session/user'
-import { show, nav } from '../../shell/routing/routing'
+import { show, showTab } from '../../shell/routing/routing'
 import { mayOpen } from '../../shell/routing/screen-rights'
 
 /** Opens the screen where such things are settled. */
@@ -370,7 +370,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
 /** A kind that this client doesn't know yet. */
 const OTHER: Kind<{ name: string }> = {
   colour: 'gray',
-  open: () => nav('wk'),
+  open: () => showTab('wk'),
   text: ({ name }) => [name],
 }
 

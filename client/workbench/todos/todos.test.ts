@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../../api/workbench/todos'
-import { c, goBack, show } from '../../shell/routing/routing'
+import { drawScreen, goBack, show } from '../../shell/routing/routing'
 import { enter, openPage } from '../../testing/page'
 import { itemText } from './kinds'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
@@ -37,7 +37,7 @@ beforeEach(async () => {
         }
       }),
   )
-  const draw = (text: string) => () => c(text)
+  const draw = (text: string) => () => drawScreen(text)
   openPage({
     vTodo: () => import('./todos'),
     vMine: async () => ({ vMine: draw('我的') }),

@@ -9,8 +9,7 @@ import { tag, row, rows } from '../../kit/records'
 import { service } from '../../shell/requests/service'
 import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/requests/rest'
-import { chosenHere, leaving, show, redraw, nav } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
+import { chosenHere, leaving, show, redraw, showTab } from '../../shell/routing/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { colourOf, itemText, openItem, openKind } from './kinds'
@@ -30,7 +29,6 @@ interface Chosen {
 }
 
 export function vTodo() {
-  state.tab = 'todo'
   const view = chosenHere<Chosen>({ tab: 'all' })
   let sub = ''
   let next: ReturnType<typeof setTimeout>
@@ -39,7 +37,7 @@ export function vTodo() {
     frame: (content, { draw }) =>
       page(
         {
-          back: ['返回工作台', () => nav('wk')],
+          back: ['返回工作台', () => showTab('wk')],
           title: '📋 待办中心',
           sub,
           tools: html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>

@@ -16,7 +16,6 @@ import { kpi, kpisInLine, row, rows } from '../../../kit/records'
 import { ready } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { drawPage, leaving, newest, show, to } from '../../../shell/routing/routing'
-import { state } from '../../../shell/session/user'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
@@ -32,7 +31,6 @@ onReload(() => Object.assign(view, FIRST_VIEW))
 const filter = () => ({ ...view, search: view.search.trim() })
 
 export async function vApprovalCenter(scope?: Scope) {
-  state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
   const shown = reachHere()
   let [centre, found, punches] = await ready(

@@ -4,11 +4,10 @@ import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/
 import { actionBar, actions, button, decision, empty, toast } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { row, rows } from '../../../kit/records'
-import { myName, ifMay, state } from '../../../shell/session/user'
-import { buildNav } from '../../../shell/frame/frame'
+import { myName, ifMay } from '../../../shell/session/user'
 import { loaded, ready, saved } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { nav, drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
 import { leftOut, sendBatch } from './batch'
 import { dayOf, reachHere, statusColour, statusTag, valuesText } from './items'
 
@@ -24,8 +23,6 @@ const mayPick = ({ kind, doc }: FeedItem) => kind === 'approve' && doc.myTurn
 const loadFeed = ({ newest }: { newest: number }) => apiGet(`/approval/feed?most=${newest}`)
 
 export async function vApprovalChat() {
-  state.tab = 'msg'
-  buildNav()
   const shown = reachHere()
   let [feed] = await ready([], loadFeed(shown))
   /** The numbers of the picked documents while batch mode is on. */
@@ -75,7 +72,7 @@ export async function vApprovalChat() {
   function draw() {
     drawPage(
       {
-        back: ['返回消息', () => nav('msg')],
+        back: ['返回消息', () => show('vChatList')],
         title: '📋 审批通知',
         sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
       },

@@ -5,10 +5,10 @@ import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
 import { FIRST_SETTINGS } from '../../../../api/approval/forms/first-settings'
 import type { TemplateSettings } from '../../../../api/approval/forms/settings'
 import type { Stored } from '../../../../api/records'
-import { state } from '../../../shell/session/user'
 import { device, personalKey } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { keepOnDevice } from '../designing'
+import { isOpen } from '../../../shell/routing/routing'
 
 export interface Draft extends TemplateSettings {
   name: string
@@ -62,7 +62,7 @@ let drawer: (() => void) | undefined
 export const drawWith = (draw: () => void) => void (drawer = draw)
 
 export function drawDesigner() {
-  if (state.v === 'vFreeDoc') drawer?.()
+  if (isOpen('vFreeDoc')) drawer?.()
 }
 
 /** Every edit of the draft goes through here. */

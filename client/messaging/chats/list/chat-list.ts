@@ -8,9 +8,8 @@ import { type Layer, layer, menu } from '../../../kit/dialogs'
 import { upTo99, tag, row, tapped, tiles } from '../../../kit/records'
 import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
 import { leading } from '../../../shell/words/hints'
-import { may, whyNot, state } from '../../../shell/session/user'
+import { may, whyNot } from '../../../shell/session/user'
 import { device } from '../../../shell/storage/device'
-import { buildNav } from '../../../shell/frame/frame'
 import { chosenHere, drawPage, here, newest, screenNow, show, to } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
@@ -29,9 +28,7 @@ let sought = { query: '' }
 let elsewhere: Hit[] | null | undefined
 
 export async function vChatList() {
-  state.tab = 'msg'
   sought = chosenHere({ query: '' })
-  buildNav()
   followChats(draw)
   await here(loadChats())
   draw()

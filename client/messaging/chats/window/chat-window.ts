@@ -10,11 +10,11 @@ import { sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
 import { tiles } from '../../../kit/records'
 import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
-import { ifMay, may, state } from '../../../shell/session/user'
-import { c, here, leaving, screenNow, show, showBottomBar } from '../../../shell/routing/routing'
+import { ifMay, may } from '../../../shell/session/user'
+import { drawScreen, here, leaving, screenNow, show } from '../../../shell/routing/routing'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
-import { type Chat, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
+import { type Chat, chatOnScreen, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
 import { wayOf } from '../delivery'
 import { fetchNews, fetchOlder } from '../receiving'
 import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
@@ -52,8 +52,8 @@ let lastTop = 0
 /** Where the link at the head of the window leads. */
 let back: [text: string, screen: 'vChatList' | 'vCorpChats']
 
-export async function renderChat(sought?: Sought) {
-  const chat = CHATS.find(({ id }) => id === state.chat)
+export async function renderChat(chatId: string, sought?: Sought) {
+  const chat = CHATS.find(({ id }) => id === chatId)
   if (chat) await showWindow(chat, ['消息', 'vChatList'], sought)
 }
 
@@ -63,14 +63,11 @@ export async function vCorpChat(chatId: string) {
   if (!chat) return
   const mention = mentionIn(chat)
   markRead(chat)
-  state.chat = chatId
   await showWindow(chat, ['返回', 'vCorpChats'], mention)
 }
 
 async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
   back = from
-  state.v = 'chat'
-  showBottomBar(false)
   const isOpen = chatWindow.isConnected && shown === chat
   if (!isOpen) {
     shown = chat
@@ -84,7 +81,7 @@ async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
   leaving(() => observer.disconnect())
   await here(openMessages(chat.id))
   draw()
-  if (!isOpen) c(chatWindow)
+  if (!isOpen) drawScreen(chatWindow)
   const log = logOf()
   observer.observe(log)
   observer.observe(log.firstElementChild!)
@@ -331,7 +328,7 @@ function swipeStart({ touches: [finger], target }: TouchEvent) {
 /** A sideways swipe leads back, as the link at the head does. */
 function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
   // A swipe from the edge has gone back already.
-  if (state.v !== 'chat') return
+  if (!chatOnScreen()) return
   const across = Math.abs(finger!.clientX - swipeX)
   const along = Math.abs(finger!.clientY - swipeY)
   if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false)

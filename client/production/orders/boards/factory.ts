@@ -19,7 +19,7 @@ import { loadLists, windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, together } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { c, drawPage, leaving, newest, to } from '../../../shell/routing/routing'
+import { drawScreen, drawPage, leaving, newest, to } from '../../../shell/routing/routing'
 import { BRAND } from '../../../shell/session/user'
 import { simulated } from '../../../shell/session/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -150,7 +150,7 @@ export async function vBoardTV() {
       ...due.map(({ name, st }) => `🗓 ${name} 保养${st}`),
       ...low.map(({ name }) => `📦 ${name} 低于安全线`),
     ]
-    c(
+    drawScreen(
       html`<main class="page wo-tv always-dark">
         <header>
           <h1>${BRAND} · 生产看板 <small>${BRAND}</small></h1>

@@ -3,14 +3,14 @@ import { button, locked, page, type View, toast } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { typedNumber } from '../../../../api/money'
-import { c, redraw } from '../../../shell/routing/routing'
+import { drawScreen, redraw } from '../../../shell/routing/routing'
 import { askUnlock } from '../../../shell/storage/unlock'
 import { isLocked } from './records'
 
 /** Draws a page. While the vault is locked its lists only look empty, so the way to open it stands in their place. */
 export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[]) {
   const unlock = async () => (await askUnlock('输入密码解锁数据保险箱')) && redraw()
-  c(
+  drawScreen(
     isLocked()
       ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main')))
       : page({ ...head, tools: onlyHere() }, ...parts),

@@ -7,9 +7,8 @@ import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
 import { apiPost } from '../../../shell/requests/rest'
-import { redraw, show } from '../../../shell/routing/routing'
+import { redraw, show, isOpen } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { state } from '../../../shell/session/user'
 import { industryLabels } from './industries'
 
 /** Which node is edited, or under which one it is added. */
@@ -21,7 +20,7 @@ const PLACES = {
   line: ['产线', worded('如：1号印刷线')],
 } as const
 
-export const toTree = () => (state.v === 'vFactories' ? redraw() : show('vFactories'))
+export const toTree = () => (isOpen('vFactories') ? redraw() : show('vFactories'))
 
 const text = (label: string, value?: string, hint?: string) => field.text(label, { value, hint, max: 100 })
 const nameField = (label: string, value?: string, hint?: string) =>

@@ -7,16 +7,10 @@ import { locked } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { state } from '../../../shell/session/user'
 import { KIND_WORD } from '../party-details'
 
 /** The ERP pages, the approval settings, the contract ledger or the contracts hub. The archive treats the last three alike. */
 export type From = 'erp' | 'appr' | 'contracts' | 'costctr'
-
-/** Sets the view key. A form names its record, as a customer's forms belong to the ERP's customer pages. */
-export function enterArchive(from: From, formOf = '') {
-  state.v = from !== 'erp' ? 'apprset' : kindOf(formOf) === 'customer' ? 'cus' : 'erp'
-}
 
 /** The last part of every archive page. */
 export const foot = (from: From) => (from === 'erp' ? nothing : approvalTabBar('设置'))

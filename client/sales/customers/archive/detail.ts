@@ -25,13 +25,12 @@ import { saved } from '../../../shell/requests/service'
 import { orderTag } from '../../orders/pieces'
 import { contractsSection } from '../contracts/contracts'
 import { dialAddress, documentsSection, KIND_WORD, wan } from '../party-details'
-import { enterArchive, foot, type From, openFile } from './context'
+import { foot, type From, openFile } from './context'
 import { ownerFact } from './owners'
 import { productsSection } from './products'
 import { followsSection, visitsSection } from './visits'
 
 export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'appr') {
-  enterArchive(from)
   const file = await openFile(id, from)
   if (!file) return
   const { party } = file

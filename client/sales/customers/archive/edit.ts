@@ -12,10 +12,9 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { customerFields, ownerField } from '../fields'
 import { KIND_WORD } from '../party-details'
-import { enterArchive, foot, type From, openFile } from './context'
+import { foot, type From, openFile } from './context'
 
 export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr') {
-  enterArchive(from)
   const party = (await openFile(id, from))?.party
   if (!party) return
   const assigns = () => may(ASSIGNING)

@@ -27,7 +27,7 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, redraw, show } from '../../../shell/routing/routing'
 import { KIND_WORD } from '../party-details'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
-import { enterArchive, foot, type From } from './context'
+import { foot, type From } from './context'
 import { keeperAndVisit } from './owners'
 import { asDrawn } from '../../../shell/words/demo-words'
 
@@ -36,7 +36,6 @@ let filter = '全部'
 let filteredKind: PartyKind | undefined
 
 export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'appr') {
-  enterArchive(from)
   if (kind !== filteredKind) [filter, filteredKind] = ['全部', kind]
   const records = partiesOf(kind)
   const ofCustomers = kind === 'customer'

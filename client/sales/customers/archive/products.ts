@@ -12,7 +12,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { priceText } from '../party-details'
-import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
+import { backToRecord, foot, type From, openFile, showRecord } from './context'
 
 export function productsSection({ party, products }: PartyFile, from: From) {
   const sells = isCustomer(party)
@@ -34,13 +34,11 @@ export function productsSection({ party, products }: PartyFile, from: From) {
 }
 
 export async function vProductNew(party: string, from: From = 'erp') {
-  enterArchive(from, party)
   const file = await openFile(party, from)
   if (file) productForm(file.party, from)
 }
 
 export async function vProductEdit(party: string, id: number, from: From = 'erp') {
-  enterArchive(from, party)
   const file = await openFile(party, from)
   const product = file?.products.find((each) => each.id === id)
   if (product) productForm(file!.party, from, product)

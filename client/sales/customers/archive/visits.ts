@@ -13,7 +13,7 @@ import { myName } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
+import { backToRecord, foot, type From, openFile, showRecord } from './context'
 
 const WAYS = ['上门拜访', '电话沟通', '微信', '会议', '其他']
 
@@ -34,7 +34,6 @@ export function visitsSection({ party, visits }: PartyFile, from: From) {
 }
 
 export async function vVisitNew(id: string, from: From = 'erp') {
-  enterArchive(from, id)
   const [file] = await Promise.all([openFile(id, from), syncEmployees()])
   if (!file) return
   const visit = form({

@@ -1,7 +1,7 @@
 /** What the screens of contracts share. */
 import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
-import { type ContractFilter, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
+import { type ContractFilter, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
 import { link } from '../../../kit/page'
@@ -18,11 +18,8 @@ export const worthText = (amount?: number, text = yuan) => (amount === undefined
 
 export const termText = ({ from, to }: { from?: string; to?: string }) => `${from || '—'} ~ ${to || '—'}`
 
-export function showContract({ party, no }: Pick<Contract, 'party' | 'no'>, from: From): Promise<void> {
-  return isSale({ party })
-    ? show('vCusContractDetail', party, no, from)
-    : show('vContractDetail', party, no, from)
-}
+export const showContract = ({ party, no }: Pick<Contract, 'party' | 'no'>, from: From) =>
+  show('vContractDetail', party, no, from)
 
 /** The contracts on a customer's or supplier's page. */
 export function contractsSection({ party: { id: party }, contracts }: PartyFile, from: From) {

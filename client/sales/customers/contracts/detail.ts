@@ -7,27 +7,17 @@ import { CONTRACT_STATES } from '../../../../api/sales/customers/states'
 import { actions, button, card, facts, page, spread, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { kpi, kpis, kpisInLine, progress } from '../../../kit/records'
-import { myCompany, state } from '../../../shell/session/user'
+import { myCompany } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, show } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
+import { backToRecord, foot, type From, showRecord } from '../archive/context'
 import { documentsSection, wan } from '../party-details'
 import { loadNodes, nodeList } from './nodes'
 import { openContract, showContract, stateTag, termText, worthText } from './contracts'
 
-export async function vCusContractDetail(party: string, no: string, from: From = 'erp') {
-  state.v = 'erp'
-  await showDetail(party, no, from)
-}
-
 export async function vContractDetail(party: string, no: string, from: From = 'erp') {
-  enterArchive(from)
-  await showDetail(party, no, from)
-}
-
-async function showDetail(party: string, no: string, from: From) {
   const file = await openContract(party, no, from)
   if (!file) return
   await service({

@@ -10,11 +10,10 @@ import { worded } from '../../../shell/words/industry-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
-import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
+import { backToRecord, foot, type From, showRecord } from '../archive/context'
 import { openContract, showContract } from './contracts'
 
 export async function vContractNew(party: string, from: From = 'erp') {
-  enterArchive(from, party)
   const [{ no, partyName, term }] = await ready(
     [],
     apiGet(`/contract/proposal?party=${encodeURIComponent(party)}`),
@@ -47,7 +46,6 @@ export async function vContractNew(party: string, from: From = 'erp') {
 }
 
 export async function vContractEdit(party: string, no: string, from: From = 'contracts') {
-  enterArchive(from, party)
   const file = await openContract(party, no, from)
   if (!file) return
   const { contract, partyTerm } = file

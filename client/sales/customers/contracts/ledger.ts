@@ -14,7 +14,6 @@ import { kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { reach } from '../../../shell/requests/reach'
 import { backTo, show, to, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
-import { state } from '../../../shell/session/user'
 import { wan } from '../party-details'
 import { loadContracts, showContract, stateTag, worthText } from './contracts'
 
@@ -30,7 +29,6 @@ export function vContractsDue(): Promise<void> {
 }
 
 export function vContracts(wanted?: ContractFilter) {
-  state.v = 'erp'
   filter = wanted ?? filter
   let counts = ''
   return service({

@@ -7,7 +7,7 @@ import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
-import { drawPage, nav, to } from '../../../shell/routing/routing'
+import { drawPage, to, show } from '../../../shell/routing/routing'
 import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
 import { followWindows } from '../../../shell/storage/lists'
 import {
@@ -28,7 +28,7 @@ export function vContractHome() {
   const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length
   drawPage(
     {
-      back: ['返回', () => nav('mine')],
+      back: ['返回', () => show('vMine')],
       title: '📄 合同管理',
       sub: '客户 · 金额 · 到期',
       tools: onlyHere(),

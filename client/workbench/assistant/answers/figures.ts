@@ -50,7 +50,7 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   async prodOrders() {
     const { PLANNED_ORDERS } = await import('../../../production/orders/schedule/records')
     tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`, [
-      wayTo('打开 MES 生产', ['nav', 'mes']),
+      wayTo('打开 MES 生产', ['vMes']),
     ])
   },
 
@@ -64,7 +64,7 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
         const toApprove = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
         return [
           `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${toApprove}`,
-          documents ? wayTo('打开审批中心', ['nav', 'appr']) : undefined,
+          documents ? wayTo('打开审批中心', ['vApprovalCenter']) : undefined,
           count ? wayTo('打开费控中心', ['vCost'], !documents) : undefined,
         ]
       },

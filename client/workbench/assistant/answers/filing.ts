@@ -76,14 +76,14 @@ async function fileReport({ wo, qty, unit: typed }: ReportCommand) {
   if (!found.ok) return tell(found.offline ? '网络错误，提交失败' : failure(found))
   if (!found.data) {
     tell(`今天没有分配给你的 ${wo} 工序，去报工页手动选一下`)
-    return afterReading(700, () => leaveFor(['nav', 'report']))
+    return afterReading(700, () => leaveFor(['vReport']))
   }
   const { wo_no, op_seq, op_name, machine, unit } = found.data
   // Of an order of 1 万本, "5000" are single ones.
   const good_qty = inUnit(qty, typed ?? singleUnit(unit), unit)
   if (good_qty === undefined) {
     tell(`${wo_no} 按「${unit}」计量，无法按「${typed}」登记，去报工页填一下`)
-    return afterReading(700, () => leaveFor(['nav', 'report']))
+    return afterReading(700, () => leaveFor(['vReport']))
   }
   const report = { wo_no, op_seq, op_name, machine, good_qty, bad_qty: 0, remark: '' }
   const reply = await settled(apiPost('/prodreport/save', report))

@@ -66,7 +66,7 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
     { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] },
   ],
   [/请.{1,4}假|年假/, INTENT.leave_page],
-  [/我的(工单|任务|活)|(该|要)(做|干)(什么|啥)/, { say: '好的，打开今日待办', opens: ['nav', 'todo'] }],
+  [/我的(工单|任务|活)|(该|要)(做|干)(什么|啥)/, { say: '好的，打开今日待办', opens: ['vTodo'] }],
   [/盘点/, { say: '好的，打开库存盘点', opens: ['vWhCheck'] }],
   [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', opens: ['vRosterHome'] }],
   [

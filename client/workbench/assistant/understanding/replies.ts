@@ -4,7 +4,6 @@ import type { Intent } from '../../../../api/workbench/assistant/intents'
 import type { FieldKind } from '../../../../api/production/floor/field-records'
 import type { PlainScreen } from '../../../shell/routing/routing'
 import { type Role, roleName } from '../../../shell/session/user'
-import type { VIEWS } from '../../../shell/routing/views'
 import type { GoodsCommand } from './commands'
 
 export type Topic = 'att' | 'prod' | 'month' | 'leave' | 'all'
@@ -12,7 +11,6 @@ export type Topic = 'att' | 'prod' | 'month' | 'leave' | 'all'
 /** Closes the panel and opens a screen. */
 export type Opening =
   | readonly [PlainScreen]
-  | readonly ['nav', keyof typeof VIEWS | 'wk' | 'msg' | 'addr' | 'mine']
   | readonly ['vFieldOps', FieldKind]
   | readonly ['vWNewDoc', '入库' | '出库', GoodsCommand?]
   | readonly ['vReportQty', number]
@@ -78,12 +76,12 @@ export const ACTIONS: Record<Intent, Guarded> = {
     refusal: '工序数据需管理层权限。',
   },
   stock: { say: '稍等，我查一下实时库存…', opens: ['aiStockAns'] },
-  stock_page: { say: '好的，打开库存台账', opens: ['nav', 'stock'] },
+  stock_page: { say: '好的，打开库存台账', opens: ['vStock'] },
   pick: { say: '好的，打开领料单', opens: ['vFieldOps', 'pick'] },
   in: { say: '好的，打开入库单', opens: ['vFieldOps', 'in'] },
   out: { say: '好的，打开出库单', opens: ['vFieldOps', 'out'] },
   report: { say: '好的，打开报工', opens: ['vReport'] },
-  leave_page: { say: '好的，打开请假申请', opens: ['nav', 'leave'] },
-  approval: { say: '好的，打开审批中心', opens: ['nav', 'appr'], refusal: noRight('staff', '审批中心') },
+  leave_page: { say: '好的，打开请假申请', opens: ['vLeave'] },
+  approval: { say: '好的，打开审批中心', opens: ['vApprovalCenter'], refusal: noRight('staff', '审批中心') },
   none: { say: '这句我先跳过，你直接说要做的事。' },
 }
