@@ -26,10 +26,13 @@ export function openDatabase(settings: { url: string; folder: string }): Promise
 const SINCE = Date.UTC(2026, 0)
 let last = 0
 
+/** Between two ids there is room for what is entered anew later. */
+const ROOM = 16
+
 /** Rises with time, differs between back ends by its last digits, and stays exact as a number. */
 export function newId() {
   const now = (Date.now() - SINCE) * 4096 + Math.floor(Math.random() * 4096)
-  return (last = Math.max(now, last + 1))
+  return (last = Math.max(now, last + ROOM))
 }
 
 /** No id is below this one that was made at that time or later. */

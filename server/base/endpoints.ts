@@ -275,6 +275,8 @@ export function audit(change: ByCaller, action: string, detail: string, mistake?
 interface Mistake {
   day: string
   by?: number
+  /** The stock document whose goods would cost something else today. What is entered anew takes its place. */
+  paper?: number
 }
 
 interface ByCaller {
@@ -289,14 +291,14 @@ export async function auditFrom(
   action: string,
   detail: string,
   deviceAt: string | null,
-  { day = '', by = session.user }: Partial<Mistake> = {},
+  { day = '', by = session.user, paper }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
-  // In its own month, nothing depends on the day.
-  const past = day && day < at.slice(0, 7) ? day : null
-  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by)
+  // In its own month, nothing else depends on the day.
+  const past = day && (paper || day < at.slice(0, 7)) ? day : null
+  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
-      ${past}, ${past && by})`
+      ${past}, ${past && by}, ${paper ?? null})`
 }
 
 /** How many entries the company's audit log has, and how many of them are of that day. */

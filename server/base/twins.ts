@@ -36,6 +36,8 @@ export interface Entry {
   own: Set<string>
   /** When it happened, where it corrects what was entered in an earlier month. */
   day?: string
+  /** The stock document that was wrong: the goods of this one cost what they did then. */
+  paper?: number
   /** Something of it goes by its day, so it may be such a correction. */
   isDated?: boolean
 }
@@ -71,18 +73,26 @@ const MISTAKE = 'mistake'
 type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
 
 /**
- * Whoever takes back what counted in an earlier month enters it anew next. They are asked whether it is that, and then all of the request
- * counts on the day of the mistake. Whoever goes on with something else has corrected them all.
+ * Whoever takes back what counted in an earlier month, or at another price, enters it anew next. They are asked once whether it is that, and
+ * then all of the request counts on the day of the mistake. Whoever goes on with something else has corrected them all.
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
   if (!session || !entry?.isDated || entry.day) return
-  const mistakes = await sql<{ id: number; day: string; action: string; detail: string }>`
-    select id, day, action, detail from audit_log where company = ${session.company} and day is not null
+  const mistakes = await sql<{
+    id: number
+    day: string
+    action: string
+    detail: string
+    paper: number | null
+  }>`
+    select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
       and at >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id`
-  for (const { id, day, action, detail } of mistakes) {
+  for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
     const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
-    if (await isSame({ sql, session, entry }, asked)) return void (entry.day = day)
+    if (!(await isSame({ sql, session, entry }, asked))) continue
+    Object.assign(entry, { day, paper: paper ?? undefined })
+    return tellApart({ sql, session }, asked.id)
   }
   for (const { id } of mistakes) await tellApart({ sql, session }, `${MISTAKE} ${id}`)
 }

@@ -43,6 +43,7 @@ export const mistakeTables = [
   alter table audit_log add column day text;
   alter table audit_log add column made_by bigint;
   create index audit_of_mistakes on audit_log (company, id) where day is not null`,
+  `alter table audit_log add column paper bigint`,
 ]
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */

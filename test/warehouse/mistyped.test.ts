@@ -51,8 +51,8 @@ test('1,000 typed for 900, of which 800 are used, and a first count of 500 for 5
   await office.getByRole('row', { name: /外壳/ }).getByRole('textbox').fill('50')
   await tap(office, '提交盘点单')
   await tapInSheet(office, '确定')
-  await sees(office, '是期初就盘错了吗')
-  await press(office, '期初就盘错了')
+  await sees(office, '是当时就错了吗')
+  await press(office, '当时就错了')
   await agree(office, '盘点单已提交')
   const { rows: counts } = (await owner.send('GET /lists/window?list=counts' as never)) as any
   const { no } = counts.find(({ st }: any) => st === '待审批')

@@ -20,6 +20,8 @@ export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
   more?: More
   /** What of their papers was a mistake. Whoever calls this moves these goods back. */
   never?: Never
+  /** Which of their papers were entered later, in the place of a mistake. */
+  late?: ReadonlySet<number>
   /** All of it counts on that day. Without it, each part counts on the day of its paper. */
   date?: string
   /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
@@ -38,7 +40,7 @@ type Account = { code: SubjectCode; memo?: string }
 const STORED: Account = { code: MATERIAL }
 
 export async function correctCosts(change: Posting, { party, summary, date, key, ...goods }: Correction) {
-  if (!goods.more?.size && !goods.never?.size) return
+  if (!goods.more?.size && !goods.never?.size && !goods.late?.size) return
   const parts = await borneBy(change, { ...goods, isOwed: Boolean(party) })
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
@@ -83,11 +85,17 @@ async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: r
 /** Who has got the goods, and how much more that has cost. */
 async function borneBy(
   change: Posting,
-  { sku, more, never, isOwed }: Pick<Correction, 'sku' | 'more' | 'never'> & { isOwed?: boolean },
+  {
+    sku,
+    more,
+    never,
+    late,
+    isOwed,
+  }: Pick<Correction, 'sku' | 'more' | 'never' | 'late'> & { isOwed?: boolean },
 ): Promise<Part[]> {
   const parts: Part[] = []
   const orders = new Map<string, Map<number, number>>()
-  for (const paper of await reprice(change, sku, more, never)) {
+  for (const paper of await reprice(change, sku, more, never, late)) {
     const { id, reason, order_no: memo, at, cents } = paper
     if (reason === 'issue' || reason === 'line') {
       parts.push({ at, cents, to: { code: IN_WORK, memo }, from: STORED })

@@ -2,7 +2,6 @@
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import type { StockDocument } from '../../../api/warehouse/stock'
-import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Priced } from './values'
 
@@ -84,6 +83,17 @@ export const costingOf = (
     where company = ${company} and sku = ${sku} and id >= ${since} and (${record} = '' or record = ${record})
   order by id`
 
+/** The next free id after that paper, for what is entered anew in its place. */
+export async function placeAfter({ sql, session: { company } }: InCompany, paper: number) {
+  const rows = await sql<{ id: number }>`
+    select id from stock_docs where company = ${company} and id >= ${paper} and id < ${paper + 1000}
+    union select id from stock_line_uses where company = ${company} and id >= ${paper} and id < ${paper + 1000}`
+  const taken = new Set(rows.map(({ id }) => id))
+  let free = paper + 1
+  while (taken.has(free)) free++
+  return free
+}
+
 /** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
 export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
 
@@ -100,10 +110,10 @@ export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Co
 export const noteLineUse = (
   { sql, session: { company } }: InCompany,
   sku: string,
-  use: Omit<Costing, 'id' | 'undo' | 'share'>,
+  use: Omit<Costing, 'undo' | 'share'>,
 ) =>
   sql`insert into stock_line_uses (company, id, no, sku, at, reason, order_no, record, moved, cost, priced)
-    values (${company}, ${newId()}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},
+    values (${company}, ${use.id}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},
       ${use.cost}, ${use.priced})`
 
 export async function lineUseOf({ sql, session }: InCompany, { no, sku }: Record<'no' | 'sku', string>) {

@@ -20,22 +20,20 @@ export type Never = ReadonlyMap<number, { moved: number; cents: number }>
 
 /**
  * The stock is worth as much as if that had been known then. What `never` came or left still has to be moved back by somebody, at its
- * cost.
+ * cost. What came `late` to the papers has been moved, at the cost of its place.
  */
 export async function reprice(
   change: InCompany,
   sku: string,
   more: More = new Map(),
   never: Never = new Map(),
+  late: ReadonlySet<number> = new Set(),
 ): Promise<Taken[]> {
-  const first = Math.min(...more.keys(), ...never.keys())
-  const papers = await costingOf(change, sku, { since: first })
-  const present = await valueOf(change, sku)
-  const begin: Value = {
-    qty: present.qty - sum(papers, ({ moved }) => moved),
-    cents: Math.round(present.cents - sum(papers, gainOf)),
-    last: await lastPriceBefore(change, sku, first),
-  }
+  const { papers, present, begin } = await valueBefore(
+    change,
+    sku,
+    Math.min(...more.keys(), ...never.keys(), ...late),
+  )
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
@@ -61,6 +59,11 @@ export async function reprice(
 
   for (const paper of papers) {
     const { id, record, moved } = paper
+    if (late.has(id)) {
+      right = afterPaper(right, paper, gainOf(paper))
+      toMoveBack -= gainOf(paper)
+      continue
+    }
     const mistake = never.get(id)
     const extra = mistake || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
     const gain = gainOf(paper)
@@ -76,6 +79,18 @@ export async function reprice(
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
   await storeValue(change, sku, { ...present, cents, last: right.last })
   return taken
+}
+
+/** What these goods were worth before that paper, and what has moved them since. */
+export async function valueBefore(change: InCompany, sku: string, paper: number) {
+  const papers = await costingOf(change, sku, { since: paper })
+  const present = await valueOf(change, sku)
+  const begin: Value = {
+    qty: round(present.qty - sum(papers, ({ moved }) => moved), 6),
+    cents: Math.round(present.cents - sum(papers, gainOf)),
+    last: await lastPriceBefore(change, sku, paper),
+  }
+  return { papers, present, begin }
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents

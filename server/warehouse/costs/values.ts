@@ -24,6 +24,8 @@ interface Moved {
   qty: number
   /** In cents; 0 for what the company has made, and below that where it is taken back. */
   paid?: number
+  /** What the goods were worth when they moved, where that was before others. */
+  before?: Value
   /** What the master says of one, in cents. It is asked only where no goods in stock tell. */
   price: () => Promise<number>
 }
@@ -39,13 +41,19 @@ export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cent
   on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
 
 /** Answers what the stock gained, in cents, and by which price. */
-export async function revalue(change: InCompany, sku: string, { qty, paid, price }: Moved) {
-  const before = await valueOf(change, sku)
+export async function revalue(change: InCompany, sku: string, { qty, paid, price, ...moved }: Moved) {
+  const present = await valueOf(change, sku)
+  const { before = present } = moved
   const isKnown = qty < 0 || before.cents > 0 || before.last > 0
   const priced: Priced = paid !== undefined ? 'own' : isKnown ? '' : 'master'
   const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
-  await storeValue(change, sku, after)
-  return { gained: after.cents - before.cents, priced }
+  const gained = after.cents - before.cents
+  await storeValue(change, sku, {
+    ...after,
+    qty: round(present.qty + qty, 6),
+    cents: present.cents + gained,
+  })
+  return { gained, priced }
 }
 
 /** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */

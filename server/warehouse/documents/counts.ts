@@ -155,16 +155,18 @@ async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCo
 
 type Diff = StockCount['diffs'][number]
 
+const COUNTED = states(DOCUMENT_KINDS, 'counted')
+
 /**
- * Which first counts have told these goods wrongly, by code. Only who counts knows whether that is so or some have gone since, and is asked
- * where the first count was of this month or the last one.
+ * Which papers have told wrongly what the company had brought along of these goods, by code. Only who counts knows whether that is so or some
+ * have gone since, and is asked where it was this month or the last one.
  */
 async function mistypedOpenings(change: Acting, diffs: readonly Diff[]) {
   const { sql, session } = change
   const papers = await sql<Paper>`select * from stock_docs as own
-    where company = ${session.company} and at >= ${monthBefore(thisMonth())} and kind = '盘盈' and reason = 'other' and qty > 0
-      and not exists (select 1 from stock_docs as later where later.company = own.company and later.sku = own.sku
-        and later.wh = own.wh and later.kind in ${states(DOCUMENT_KINDS, 'counted')} and later.id > own.id and later.qty > 0)`
+    where company = ${session.company} and at >= ${monthBefore(thisMonth())} and undo = 'hand' and moved > 0
+      and not exists (select 1 from stock_docs as other where other.company = own.company and other.sku = own.sku
+        and other.wh = own.wh and other.id <> own.id and other.moved <> 0 and (other.id < own.id or other.kind in ${COUNTED}))`
   const found = papers.filter((paper) =>
     diffs.some(({ sku, wh, diff }) => sku === paper.sku && wh === paper.wh && paper.qty + diff >= 0),
   )
@@ -172,9 +174,9 @@ async function mistypedOpenings(change: Acting, diffs: readonly Diff[]) {
   const goods = found.slice(0, 5).map(({ mat, qty, unit }) => `「${mat}」${figureText(qty)} ${unit}`)
   const isWrong = await isSame(change, {
     id: 'opening',
-    question: `期初盘点为 ${goods.join('、')}${found.length > 5 ? ` 等 ${found.length} 项` : ''}，与实盘不符。是期初就盘错了吗？`,
-    same: '期初就盘错了（更正期初）',
-    other: '期初没错，是后来的盘盈盘亏',
+    question: `首次登记为 ${goods.join('、')}${found.length > 5 ? ` 等 ${found.length} 项` : ''}，与实盘不符。是当时就错了吗？`,
+    same: '当时就错了（更正首次登记）',
+    other: '当时没错，是后来的盘盈盘亏',
     again: true,
   })
   return new Map(isWrong ? found.map(({ sku, id }) => [sku, id]) : [])
@@ -197,7 +199,7 @@ export async function countedSince(
   const { sql, session } = reading
   const booked = await sql<{ no: string }>`select no from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
-      and kind in ${states(DOCUMENT_KINDS, 'counted')} and qty > 0`
+      and kind in ${COUNTED} and qty > 0`
   const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
   return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
     (count) =>

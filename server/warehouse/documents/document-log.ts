@@ -30,7 +30,7 @@ interface Writing extends InCompany {
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
 type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
+  Partial<Pick<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'>> & {
     vid?: string
     undo?: string
     costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced' | 'share'>
@@ -40,14 +40,13 @@ type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoa
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
-  const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
+  const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST, id = newId() } = document
   const { in: comesIn, out: leaves, counted } = DOCUMENT_KINDS[kind]
   const { reason, order_no, record, moved, cost, priced, share } = costing
   if (undo && !undoOf(undo)) throw new Error(`No onUndo says how to take back "${undo}"`)
   if (undo && !comesIn && !leaves)
     throw new Error(`DOCUMENT_KINDS doesn't say whether taking back "${kind}" brings goods or removes them`)
   const no = document.no ?? (await documentNumber(change))
-  const id = newId()
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
       order_no, record, moved, cost, priced, share, demo)
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},

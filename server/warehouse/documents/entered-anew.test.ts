@@ -50,8 +50,8 @@ async function openStore(company: number) {
   return { enter, send, pick, takeOut, undo }
 }
 
-test('mistakes are corrected one after the other, in parts, too, until something new is entered', async () => {
-  const { pick, takeOut, undo } = await openStore(7801)
+test('mistakes are corrected one after the other, and each is asked about until it is', async () => {
+  const { takeOut, undo } = await openStore(7801)
   await takeOut(80)
   setClock('2026-12-31 10:00')
   await takeOut(70)
@@ -61,10 +61,19 @@ test('mistakes are corrected one after the other, in parts, too, until something
   const [november, december] = ['11-30', '12-31']
   expect(await takeOut(90, december)).toMatchObject({ asked: [november, december], day: december })
   expect(await takeOut(50, november)).toMatchObject({ asked: [november], day: november })
-  // It was for an order, and of another material.
-  expect(await pick('M-2', 30, november)).toMatchObject({ asked: [november], day: november })
-  expect(await takeOut(30)).toMatchObject({ asked: [november, december], day: '01-02' })
   expect(await takeOut(30)).toMatchObject({ asked: [], day: '01-02' })
+})
+
+test('what was taken back may be entered for an order, and of another material; whoever enters something else is asked no more', async () => {
+  const { pick, takeOut, undo } = await openStore(7803)
+  await takeOut(80)
+  await takeOut(70)
+  setClock('2026-12-02 10:00')
+  await undo(80)
+  expect(await pick('M-2', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
+  await undo(70)
+  expect(await takeOut(30)).toMatchObject({ asked: ['11-30'], day: '12-02' })
+  expect(await takeOut(30)).toMatchObject({ asked: [], day: '12-02' })
 })
 
 test('nobody is asked where the mistake was of the same month, or on the next day', async () => {

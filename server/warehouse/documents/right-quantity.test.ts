@@ -23,12 +23,16 @@ async function openStore(company: number) {
       post('/pur/receipt/create', { iid, total, good: total, why: '—', wh: 'WH-01', loc: '' })
     return { line, arrive }
   }
+  /** 0 takes it back. */
   const right = async (was: number, qty: number) => {
     const { list } = await get(`/wms/docs?sku=${sku}`)
-    return post('/wms/doc/undo', { id: list.find((each: any) => each.qty === was && each.undoable).id, qty })
+    return post('/wms/doc/undo', {
+      id: list.find((each: any) => each.qty === was && each.undoable).id,
+      qty: qty || undefined,
+    })
   }
-  const use = (qty: number) =>
-    post('/wms/doc/book', { kind: '出库', sku, qty, wh: 'WH-01', loc: '', rel: '', by: '' })
+  const use = (qty: number, kind = '出库') =>
+    post('/wms/doc/book', { kind, sku, qty, wh: 'WH-01', loc: '', rel: '', by: '' })
   const trial = async () => {
     const { list } = await get(`/fin/trial?period=${books.months[0]}`)
     return Object.fromEntries(list.map(({ code, end }: any) => [code, end]))
@@ -92,34 +96,55 @@ test('an invoice that has told the true price of the goods that came is for thes
   expect(ends[2]).toEqual(ends[0])
 })
 
-test('what a company has brought along is counted ten times too high, and again once some is used and more has come', async () => {
+test('what had left and is entered anew costs what it did then, and what left since costs as much as without the mistake', async () => {
   const ends = []
-  for (const [at, first] of [100, 1000, 10].entries()) {
-    const { sku, order, use, post, get, held, inside, trial, months } = await openStore(9100 + at)
-    const count = async (real: number, isWrong: boolean) => {
-      const sys = await held()
-      const twins = { opening: isWrong ? 'same' : 'other' }
-      const { count } = await post('/wms/count/submit', {
-        wh: 'WH-01',
-        by: '',
-        lines: [{ sku, sys, real }],
-        twins,
-      })
-      await post('/wms/count/approve', { no: count.no })
-    }
-    await count(first, false)
+  for (const typed of [40, 50]) {
+    const { sku, order, right, use, trial, inside, postAnew, get } = await openStore(9700 + typed)
+    await (await order(100, 10)).arrive(100)
+    await use(typed)
     await (await order(100, 30)).arrive(100)
-    await use(5)
-    on(`${months[1]}-02`)
-    if (first !== 100) await count(195, true)
-    // From then on, what lacks is a loss.
-    await count(190, false)
+    await use(10)
+    if (typed !== 40) {
+      await right(typed, 0)
+      await postAnew('/wms/doc/book', { kind: '出库', sku, qty: 40, wh: 'WH-01', loc: '', rel: '', by: '' })
+    }
+    const { cents } = await inside((change) => valueOf(change, sku))
     const { causes } = await get('/fin/stock/gap')
-    ends.push([await held(), (await inside((change) => valueOf(change, sku))).cents, causes, await trial()])
+    ends.push([await trial(), cents, causes])
   }
   expect(ends[1]).toEqual(ends[0])
-  expect(ends[2]).toEqual(ends[0])
 })
+
+test.each(['盘点单', '入库单'])(
+  'what a company has brought along is told by a %s ten times too high',
+  async (way) => {
+    const ends = []
+    for (const [at, first] of [100, 1000, 10].entries()) {
+      const { sku, order, use, post, get, held, inside, trial, months } = await openStore(
+        9100 + at + way.charCodeAt(0),
+      )
+      const count = async (real: number, isWrong: boolean) => {
+        const sys = await held()
+        const twins = { opening: isWrong ? 'same' : 'other' }
+        const lines = [{ sku, sys, real }]
+        const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines, twins })
+        await post('/wms/count/approve', { no: count.no })
+      }
+      await (way === '盘点单' ? count(first, false) : use(first, '入库'))
+      // Some is used, and more has come.
+      await (await order(100, 30)).arrive(100)
+      await use(5)
+      on(`${months[1]}-02`)
+      if (first !== 100) await count(195, true)
+      // From then on, what lacks is a loss.
+      await count(190, false)
+      const { causes } = await get('/fin/stock/gap')
+      ends.push([await held(), (await inside((change) => valueOf(change, sku))).cents, causes, await trial()])
+    }
+    expect(ends[1]).toEqual(ends[0])
+    expect(ends[2]).toEqual(ends[0])
+  },
+)
 
 /** Arrivals and uses at random. Of the arrivals, every other one is `mistyped`, and put right when goods lack, or later. */
 async function play(company: number, seed: number, mistyped: boolean) {

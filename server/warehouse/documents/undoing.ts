@@ -67,7 +67,10 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       await takeBack(own, undo.split(' ')[1] ?? '', [first!, ...others])
       const told = (paper: Paper) => `${paper.mat} ${figureText(paper.qty)}${paper.unit}`
       if (qty) await audit(change, '更正单据', `${no} ${told(meant!)} → ${figureText(qty)}${unit}`)
-      else await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by })
+      else {
+        const paper = (await isRepriced(change, all)) ? all[0]!.id : undefined
+        await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by, paper })
+      }
     },
   },
 }
@@ -125,6 +128,16 @@ export async function moveBack(
   }
   for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   return vno
+}
+
+/** Whether the same goods would cost something else today, or others have been used since at their price. */
+async function isRepriced({ sql, session }: InCompany, papers: readonly Paper[]) {
+  for (const { id, sku, moved } of papers) {
+    const [other] = await sql`select 1 as one from stock_docs
+      where company = ${session.company} and sku = ${sku} and id > ${id} and moved * ${moved} < 0 limit 1`
+    if (other) return true
+  }
+  return false
 }
 
 const OUT = states(DOCUMENT_KINDS, 'out')

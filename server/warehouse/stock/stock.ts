@@ -5,10 +5,12 @@ import { round, toCents, toYuan } from '../../../api/money'
 import { timeText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import { newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, nextVersion } from '../../base/lists'
 import { momentOf } from '../../base/twins'
 import { postIssue, postPurchase } from '../../finance/ledger/automatic'
+import { correctCosts } from '../../finance/ledger/later-costs'
 import { postLateCost } from '../../finance/ledger/sale-vouchers'
 import { batchesOf, leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
@@ -19,9 +21,9 @@ import { noteBought } from '../costs/invoiced'
 import { areKept, keepAgain, type Kept, keptIn, keptOf, letGo } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
-import { noteLineUse } from '../costs/document-costs'
+import { noteLineUse, placeAfter } from '../costs/document-costs'
 import { priceOf, takeFirstPrice } from '../costs/prices'
-import { reprice } from '../costs/repriced'
+import { reprice, valueBefore } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
 import { spoiltIn, spoiltNote, spoiltShelves } from './usable'
@@ -58,8 +60,12 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
-  if (!movement.undoes) for (const each of booked) await logMove(change, each, booked, { ...movement, no })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
+  if (!movement.undoes) {
+    const papers = []
+    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no }))
+    if (change.entry?.paper) await followCosts(change, papers, summary)
+  }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
   if (post === postIssue && order) await postLateCost(change, order, date)
@@ -73,7 +79,17 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
-/** Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. */
+/** These goods moved before others, which took their share of the stock's value without them. */
+async function followCosts(change: Booker, papers: Awaited<ReturnType<typeof logMove>>[], summary: string) {
+  const known = papers.filter((paper) => paper !== undefined)
+  for (const [sku, own] of groupBy(known, (paper) => paper.sku))
+    await correctCosts(change, { sku, late: new Set(own.map(({ id }) => id)), summary })
+}
+
+/**
+ * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers which
+ * paper holds the cost.
+ */
 async function logMove(
   change: Booker,
   { row, moved, converted, cost = 0, priced }: Booked,
@@ -89,22 +105,43 @@ async function logMove(
     ...movement
   }: Movement,
 ) {
-  if (!row || !moved) return
+  if (!row || !moved) return undefined
   const { log, post }: Move = MOVES[as]
   const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
   const costing = priced === undefined ? undefined : { ...goods, priced }
-  if (!log || isBookedByStore(row, moved, booked)) {
-    if (costing) await noteLineUse(change, row.sku, { ...costing, no, at: movement.date ?? momentOf(change) })
-    return
-  }
   const { name: mat, sku, unit, wh } = row
+  const mistake = change.entry?.paper
+  const id = mistake ? await placeAfter(change, mistake) : newId()
+  if (!log || isBookedByStore(row, moved, booked)) {
+    const at = movement.date ?? momentOf(change)
+    if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
+    return costing && { id, sku }
+  }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo } = movement
-  const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
-  const id = await addDocument(change, paper)
-  if (post !== postPurchase) return
-  const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
-  if (more) await reprice(change, sku, new Map([[id, more]]))
+  const paper = {
+    id,
+    no,
+    kind,
+    mat,
+    sku,
+    qty: Math.abs(moved),
+    unit,
+    loc,
+    wh,
+    by,
+    rel,
+    vid,
+    st,
+    undo,
+    costing,
+  }
+  await addDocument(change, paper)
+  if (post === postPurchase) {
+    const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
+    if (more) await reprice(change, sku, new Map([[id, more]]))
+  }
+  return costing && { id, sku }
 }
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
@@ -215,7 +252,7 @@ async function keptLeave(
  * its `cost`.
  */
 async function valueOf(
-  change: InCompany,
+  change: Booker,
   lines: readonly StockLine[],
   booked: readonly Booked[],
   { as }: Movement,
@@ -238,7 +275,10 @@ async function valueOf(
   for (const [sku, { qty, paid }] of net) {
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
-    const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
+    const mistake = change.entry?.paper
+    const before = mistake ? (await valueBefore(change, sku, mistake)).begin : undefined
+    const price = () => priceOf(change, sku)
+    const worth = await revalue(change, sku, { qty, paid: cents, before, price })
     gained += worth.gained
     for (const each of ofGoods.get(sku)!) {
       each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)
