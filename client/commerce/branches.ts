@@ -49,12 +49,7 @@ const ordersReach = reach()
 
 export function vStore(): Promise<void> {
   if (openTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
-  if (openTab === 'stores')
-    return service({
-      frame,
-      load: () => apiGet('/store/list'),
-      content: (list) => storesTab(list),
-    })
+  if (openTab === 'stores') return service({ frame, load: () => apiGet('/store/list'), content: storesTab })
   return service({
     frame,
     load: () =>
@@ -117,7 +112,7 @@ function ordersTab(orders: BranchOrder[], draw: () => void) {
     entering ? card('新接单', entering) : nothing,
     ifMay('store.edit', adding(newOrder ? '收起表单' : '+ 新接单', toggleForm)),
     chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), redraw())),
-    rows(orders, (order) => orderRow(order), may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单'),
+    rows(orders, orderRow, may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单'),
     ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
   ]
 }
@@ -140,12 +135,12 @@ function orderRow(order: BranchOrder) {
     ].filter(Boolean),
     buttons: may('store.edit') && [
       statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
-        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), redraw),
+        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) })),
       ),
       qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order), 'small'),
       button(
         '删',
-        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), redraw),
+        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id })),
         'small danger',
       ),
     ],
@@ -153,11 +148,13 @@ function orderRow(order: BranchOrder) {
 }
 
 const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: BranchOrder) =>
-  askWhatCameBack({ order_no, lines: [{ id, name, price, qty }], total }, redraw, ({ lines, refund }) =>
+  askWhatCameBack({ order_no, lines: [{ id, name, price, qty }], total }, ({ lines, refund }) =>
     apiPost('/store/orders/return', { id, qty: lines[0]!.qty, refund, seen: { amount: total } }),
   )
 
 function storesTab(list: Branch[]) {
+  const remove = ({ id }: Branch) =>
+    deleteAfter('删除该门店？（不影响已有订单）', () => apiPost('/store/del', { id }))
   const storeRow = (store: Branch) =>
     row({
       title: store.name,
@@ -167,23 +164,11 @@ function storesTab(list: Branch[]) {
       ],
       buttons: may('store.edit') && [
         button('编辑', () => saveStore(store), 'small'),
-        button(
-          '删除',
-          () =>
-            deleteAfter(
-              '删除该门店？（不影响已有订单）',
-              () => apiPost('/store/del', { id: store.id }),
-              redraw,
-            ),
-          'small danger',
-        ),
+        button('删除', () => remove(store), 'small danger'),
       ],
     })
   return [
-    ifMay(
-      'store.edit',
-      adding('+ 新增门店', () => saveStore()),
-    ),
+    ifMay('store.edit', adding('+ 新增门店', saveStore)),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
@@ -204,7 +189,7 @@ async function saveStore(before?: Branch) {
     if (!store.name) return
   }
   const body = before ? { id: before.id, ...editOf(opened, store) } : store
-  await saveAndShow(apiPost('/store/save', body), redraw, { alert: true })
+  await saveAndShow(apiPost('/store/save', body), { alert: true })
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {

@@ -9,7 +9,6 @@ import type { Colour } from '../kit/colours'
 import { kpi, kpisInLine, row, rows } from '../kit/records'
 import { myCompany, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
-import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { service, together } from '../shell/requests/service'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag } from './merchant-orders'
@@ -41,7 +40,7 @@ export function vPortal() {
       return [
         share,
         kpisInLine(...counts),
-        rows(inquiries, (each) => inquiryRow(each, redraw)),
+        rows(inquiries, inquiryRow),
         shown.more('更早的询价', inquiries.length >= shown.newest),
       ]
     },
@@ -57,15 +56,14 @@ function sharePage() {
   )
 }
 
-function inquiryRow(
-  { id, customer, status, product, qty, spec, phone, need_date, remark, created_at, quote, to_call }: Inquiry,
-  next: () => unknown,
-) {
+function inquiryRow(inquiry: Inquiry) {
+  const { id, customer, status, product, qty, spec, phone, need_date } = inquiry
+  const { remark, created_at, quote, to_call } = inquiry
   const update = (to: Partial<Pick<Inquiry, 'status' | 'quote'>>) =>
     apiPost('/portal/orders/update', { id, ...editOf({ status, quote }, to) })
   const poQuote = async () => {
     const quote = await askNumber('报价金额（元）')
-    if (quote !== null) await saveAndShow(update({ status: '已报价', quote }), next, { alert: true })
+    if (quote !== null) await saveAndShow(update({ status: '已报价', quote }), { alert: true })
   }
   return row({
     key: id,
@@ -81,20 +79,16 @@ function inquiryRow(
     ].filter(Boolean),
     buttons: may('crm.edit') && [
       to_call > 0 &&
-        button(
-          '📞 已联系客户',
-          () => saveAndShow(apiPost('/portal/orders/called', { id }), next),
-          'small main',
-        ),
+        button('📞 已联系客户', () => saveAndShow(apiPost('/portal/orders/called', { id })), 'small main'),
       button('报价', poQuote, INQUIRY_STATES[status].waiting && !to_call ? 'small main' : 'small'),
       button(
         '成交',
-        () => saveAndShow(update({ status: '已下单' }), next),
+        () => saveAndShow(update({ status: '已下单' })),
         status === '已报价' && !to_call ? 'small main' : 'small',
       ),
       button(
         '删',
-        () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id }), next),
+        () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id })),
         'small danger',
       ),
     ],

@@ -8,6 +8,7 @@ import { tag } from '../kit/records'
 import { copyText } from '../kit/links'
 import { field, form } from '../kit/form'
 import { round, sum, typedNumber } from '../../api/money'
+import { redraw } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 import './commerce.css'
 
@@ -40,17 +41,11 @@ export function statusButtons<Status extends string>(
 }
 
 /** Goes on even after a refusal: somebody else may have changed the record or deleted it, and the user has to see that. */
-export async function saveAndShow(
-  request: Promise<Reply>,
-  next: () => unknown,
-  telling: { alert?: true; failed?: string } = {},
-) {
-  await saved(request, telling)
-  await next()
-}
+export const saveAndShow = (request: Promise<Reply>, telling: { alert?: true; failed?: string } = {}) =>
+  saved(request, { ...telling, next: redraw, refused: redraw })
 
-export async function deleteAfter(question: string, request: () => Promise<Reply>, next: () => unknown) {
-  if (await ask(question)) await saveAndShow(request(), next)
+export async function deleteAfter(question: string, request: () => Promise<Reply>) {
+  if (await ask(question)) await saveAndShow(request())
 }
 
 /** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */
@@ -89,7 +84,6 @@ type CameBack = { lines: { id: number; qty: number }[]; refund: number }
 /** Goods of an order come back. What is proposed for them has the order's coupon taken off. */
 export function askWhatCameBack(
   { order_no, lines, total, whole }: Ordered,
-  next: () => unknown,
   send: (back: CameBack) => Promise<Reply>,
 ) {
   const goods = sum(lines, ({ price, qty }) => round(price * qty))
@@ -113,7 +107,8 @@ export function askWhatCameBack(
       if (!back) return
       const returned = lines.flatMap(({ id }) => (back[id] ? { id, qty: back[id] } : []))
       if (!returned.length) return toast('请填写退回数量', false)
-      await saved(send({ lines: returned, refund }), { done: '已退货，营业额已更正', next, refused: next })
+      const request = send({ lines: returned, refund })
+      await saved(request, { done: '已退货，营业额已更正', next: redraw, refused: redraw })
     }),
   ])
 }

@@ -38,18 +38,11 @@ export function vOEM() {
     load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders]) => [
       figures(stats),
-      ifMay(
-        'oem.edit',
-        adding('+ 新来料登记', () => addOrder(redraw)),
-      ),
+      ifMay('oem.edit', adding('+ 新来料登记', addOrder)),
       ways(button('刷新', redraw)),
       card(
         '加工单',
-        rows(
-          orders,
-          (order) => orderRow(order),
-          may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单',
-        ),
+        rows(orders, orderRow, may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单'),
         shown.more('更早的加工单', orders.length >= shown.newest),
       ),
     ],
@@ -103,25 +96,25 @@ function orderRow(order: TollOrder) {
           >（${loss}）</span
         >`,
       [
-        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order, redraw)) : `加工费 ¥${fee}`,
+        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order)) : `加工费 ¥${fee}`,
         due_date && ` · 交期 ${due_date}`,
       ],
     ],
     buttons: may('oem.edit') && [
-      button('登记加工', () => noteProgress(order, redraw), done && !unbilled ? 'small' : 'small main'),
+      button('登记加工', () => noteProgress(order), done && !unbilled ? 'small' : 'small main'),
       button(
         '删除',
-        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), redraw),
+        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id })),
         'small danger',
       ),
     ],
   })
 }
 
-async function addOrder(next: () => unknown) {
+async function addOrder() {
   const typed = (await askText('客户名称'))?.trim()
   const of = typed && (await customerMeant(typed))
-  if (of) await enterMaterial(of, next)
+  if (of) await enterMaterial(of)
 }
 
 const MOST_OFFERED = 20
@@ -150,7 +143,7 @@ async function customerMeant(typed: string): Promise<Pick<TollOrder, 'customer' 
   return party ? { customer: data.find(({ id }) => id === party)!.name, party } : { customer: typed }
 }
 
-async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
+async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>) {
   const material = await askText(`来料名称（如 ${SAMPLE_MATERIAL}）`)
   if (material === null) return
   const in_qty = await askNumber('来料数量')
@@ -166,22 +159,22 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
   await saved(apiPost('/oem/orders', order), {
     alert: true,
     done: ({ order_no }) => `已创建：${order_no}`,
-    next,
+    next: redraw,
   })
 }
 
-async function correctPrice({ id, price: was }: TollOrder, next: () => unknown) {
+async function correctPrice({ id, price: was }: TollOrder) {
   const price = await askNumber('加工单价录错了？请输入正确的单价（元/件）', was)
   if (price === null) return
-  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf({ price: was }, { price }) }), next)
+  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf({ price: was }, { price }) }))
 }
 
 /** The answers replace the order's totals, so they are asked beside those that stand there now. */
-async function noteProgress({ id }: TollOrder, next: () => unknown) {
+async function noteProgress({ id }: TollOrder) {
   const data = await loaded(tollOrders())
   if (!data) return
   const order = data.find((each) => each.id === id)
-  if (!order) return next()
+  if (!order) return redraw()
   const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
   if (used_qty === null) return
   const out_qty = await askNumber(`累计产出数量（已产 ${order.out_qty}）`, order.out_qty)
@@ -196,7 +189,7 @@ async function noteProgress({ id }: TollOrder, next: () => unknown) {
   )
   if (status === undefined) return
   const progress = { used_qty, out_qty, loss_qty, status }
-  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {
+  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), {
     alert: true,
     failed: '更新失败',
   })

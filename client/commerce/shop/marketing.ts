@@ -51,15 +51,8 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
       ),
       card(
         '🎁 优惠券',
-        rows(
-          coupons,
-          (coupon) => couponRow(coupon),
-          may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券',
-        ),
-        ifMay(
-          'shop.edit',
-          link('+ 新建', () => addCoupon(redraw)),
-        ),
+        rows(coupons, couponRow, may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券'),
+        ifMay('shop.edit', link('+ 新建', addCoupon)),
       ),
       card(
         `👥 会员（共 ${members.total} 人）`,
@@ -71,6 +64,7 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
 
 function couponRow(coupon: Coupon) {
   const { id, name, taken, total, used, end_date } = coupon
+  const remove = () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }))
   return row({
     title: html`${couponHeadline(coupon)} <small>${name}</small>`,
     text: dotted(
@@ -79,14 +73,7 @@ function couponRow(coupon: Coupon) {
       `已用 ${used}`,
       end_date && `至 ${end_date}`,
     ),
-    end: ifMay(
-      'shop.edit',
-      button(
-        '删',
-        () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }), redraw),
-        'small danger',
-      ),
-    ),
+    end: ifMay('shop.edit', button('删', remove, 'small danger')),
   })
 }
 
@@ -99,7 +86,7 @@ function memberRow({ phone, name, order_cnt, last_at, total_amt }: ShopMember, a
   })
 }
 
-async function addCoupon(next: () => unknown) {
+async function addCoupon() {
   const name = (await askText('券名称（如 满50减10、新客立减5）'))?.trim()
   if (!name) return
   const terms = await askTerms()
@@ -111,7 +98,7 @@ async function addCoupon(next: () => unknown) {
   const end = await askDay('截止日期 YYYY-MM-DD（可空）')
   if (end === null) return
   const coupon = { name, ...terms, total, end_date: end || null, site_id: office.shop?.id }
-  await saved(apiPost('/shop/admin/coupon/save', coupon), { alert: true, next })
+  await saved(apiPost('/shop/admin/coupon/save', coupon), { alert: true, next: redraw })
 }
 
 async function askTerms() {
@@ -142,7 +129,7 @@ export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
         <strong>${avg}</strong>${stars(avg)}
         <p>共 ${count} 条评价</p>
       </div>`,
-      rows(list, (review) => reviewRow(review, redraw), '还没有评价'),
+      rows(list, reviewRow, '还没有评价'),
     ],
   }
 }
@@ -150,10 +137,11 @@ export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
 const stars = (rating: number) =>
   html`<span class="shop-stars">${'★'.repeat(Math.min(5, Math.round(rating)))}</span>`
 
-function reviewRow({ id, name, rating, content, reply, d }: Review, next: () => unknown) {
+function reviewRow({ id, name, rating, content, reply, d }: Review) {
   const answerReview = async () => {
     const reply = await askText('回复内容')
-    if (reply !== null) await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, next })
+    if (reply !== null)
+      await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, next: redraw })
   }
   return row({
     title: name || '匿名',

@@ -49,14 +49,14 @@ export function ordersTab(openTab: (tab: Tab) => unknown): Body<readonly [ShopSt
           kpi('本月营业额', yuan(month.amt), '', `上月 ${yuan(lastMonth.amt)}`),
           kpi('待接单', pending, '', '', pending ? 'dn' : ''),
         ),
-        rows(orders, (order) => orderRow(order, shop, redraw), '还没有订单'),
+        rows(orders, (order) => orderRow(order, shop), '还没有订单'),
         ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
       ]
     },
   }
 }
 
-function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
+function orderRow(order: ShopOrder, current: Shop) {
   const {
     id,
     shop,
@@ -91,16 +91,16 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
           savedAfterAsking(
             (confirmed) =>
               apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
-            { next, refused: next },
+            { next: redraw, refused: redraw },
           ),
         otype === '到店自取' ? '配送中' : undefined,
       ),
-      ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order, next), 'small'),
+      ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order), 'small'),
     ]),
   })
 }
 
-const takeBack = ({ id, order_no, lines, total }: ShopOrder, next: () => unknown) =>
-  askWhatCameBack({ order_no, lines: JSON.parse(lines) as OrderLine[], total, whole: true }, next, (back) =>
+const takeBack = ({ id, order_no, lines, total }: ShopOrder) =>
+  askWhatCameBack({ order_no, lines: JSON.parse(lines) as OrderLine[], total, whole: true }, (back) =>
     apiPost('/shop/order/return', { id, seen: { total }, ...back }),
   )

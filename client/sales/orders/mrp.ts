@@ -29,9 +29,9 @@ import { table } from '../../kit/table'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, goBack } from '../../shell/routing/routing'
+import { backTo, goBack, redraw } from '../../shell/routing/routing'
 import { companyKey } from '../../shell/storage/device'
-import { over, type Reload } from './pieces'
+import { over } from './pieces'
 
 interface Calculation extends Reckoning {
   plan: { title: string; items: PlanLine[]; include_safe: boolean }
@@ -43,7 +43,7 @@ const thisCompany = () => companyKey('mrp')
 
 export function vMRP() {
   return service({
-    frame: (content, { reload }) =>
+    frame: (content) =>
       page(
         {
           back: may('mes.view') ? backTo('返回', 'vMes') : ['返回', goBack],
@@ -53,44 +53,34 @@ export function vMRP() {
         // Whoever hears that the orders lack something is led to where it is bought.
         html`<div data-record=${ORDERS_LACK}>
           ${actions(
-            ifMay(
-              MRP_EDIT,
-              button('📥 从销售订单推算', () => planFromOrders(reload), 'main', '正在推算…'),
-            ),
-            button('刷新', reload),
+            ifMay(MRP_EDIT, button('📥 从销售订单推算', planFromOrders, 'main', '正在推算…')),
+            button('刷新', redraw),
           )}
         </div>`,
         content,
       ),
     load: () => apiGet('/mrp/list'),
-    content({ list }, { redraw, reload }) {
+    content({ list }, { draw }) {
       const calculation = unsaved.get(thisCompany())
+      const begin = () => newPlan(draw)
       return [
-        ifMay(
-          MRP_EDIT,
-          adding('+ 新建生产计划', () => newPlan(redraw)),
-        ),
-        calculation ? calculated(calculation, redraw, reload) : nothing,
+        ifMay(MRP_EDIT, adding('+ 新建生产计划', begin)),
+        calculation ? calculated(calculation, draw) : nothing,
         calculation || list.length
           ? nothing
           : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
-        list.length
-          ? card(
-              '历史计划',
-              rows(list, (plan) => planRow(plan, reload)),
-            )
-          : nothing,
+        list.length ? card('历史计划', rows(list, planRow)) : nothing,
       ]
     },
   })
 }
 
-function calculated({ rows: materials, need_amount, plan }: Calculation, redraw: Reload, reload: Reload) {
-  const clear = () => (unsaved.delete(thisCompany()), redraw())
+function calculated({ rows: materials, need_amount, plan }: Calculation, draw: () => void) {
+  const clear = () => (unsaved.delete(thisCompany()), draw())
   const savePlan = () =>
     saved(apiPost('/mrp/save', plan), {
       done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${roundedYuan(kept.need_amount)}`,
-      next: () => (clear(), reload()),
+      next: () => (clear(), redraw()),
     })
   return [
     kpis(
@@ -122,17 +112,17 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
 const suggestion = (material: MaterialRow, word = '') =>
   isShort(material) ? tinted(`${word}${fmt(material.suggest_qty)}`, 'red') : tinted('✓', 'green')
 
-function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, reload: Reload) {
+function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan) {
   return row({
     key: plan_no,
     title,
     text: `${plan_no} · ${minuteOf(at)}`,
     end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
-    open: () => showPlan(id, reload),
+    open: () => showPlan(id),
   })
 }
 
-function newPlan(redraw: Reload) {
+function newPlan(draw: () => void) {
   const entry = form({
     title: field.text('计划名称', { value: `${new Date().getMonth() + 1}月生产计划`, max: 100 }),
     text: field.text('生产计划', {
@@ -142,7 +132,7 @@ function newPlan(redraw: Reload) {
     }),
     include_safe: field.toggle('考虑安全库存（净需求 = 毛需求 − 库存 + 安全库存）', { value: true }),
   })
-  const box: Layer = sheet('新建生产计划', () =>
+  sheet('新建生产计划', () =>
     entry.view('开始运算', ({ title, text, include_safe }) => {
       const { items, unread } = planLinesOf(text)
       if (unread.length) return say(`${unreadText(unread)}\n每行请写产品编码和数量，数量请填数字`)
@@ -151,23 +141,17 @@ function newPlan(redraw: Reload) {
         failed: '运算失败',
         next(reckoning) {
           unsaved.set(thisCompany(), { ...reckoning, plan: { title, items, include_safe } })
-          box.close()
           if (reckoning.miss.length) toast(`缺少 BOM：${reckoning.miss.join('、')}`, false)
-          redraw()
+          draw()
         },
       })
     }),
   )
 }
 
-function planFromOrders(reload: Reload) {
-  return saved(apiPost('/mrp/from-so', {}), {
-    failed: '推算失败',
-    next: (plan) => shortageSheet(plan, reload),
-  })
-}
+const planFromOrders = () => saved(apiPost('/mrp/from-so', {}), { failed: '推算失败', next: shortageSheet })
 
-function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
+function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
   const { plan_id, plan_no, so_count, items, miss, need_amount } = plan
   const short = plan.rows.filter(isShort)
   const lacking = (from: MaterialRow['from']) =>
@@ -187,7 +171,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const orderShortages = (box: Layer) =>
     saved(apiPost('/mrp/to-po', { plan_id, skus: chosen() }), {
       done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，待审批' : ''}`,
-      next: () => (box.close(), reload()),
+      next: () => (box.close(), redraw()),
     })
   sheet('物料需求推算', (box) => [
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
@@ -238,12 +222,12 @@ function shortageRow(material: MaterialRow, choice: View) {
   })
 }
 
-async function showPlan(id: number, reload: Reload) {
+async function showPlan(id: number) {
   const detail = await loaded(apiGet(`/mrp/detail?id=${id}`))
   if (!detail) return
   async function deletePlan(box: Layer) {
     if (await ask('删除该计划？'))
-      await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), reload()) })
+      await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), redraw()) })
   }
   const products = rows(detail.items, ({ product_name, qty, due_date }) =>
     row({ title: product_name || '—', end: `${qty} · ${due_date || '—'}` }),

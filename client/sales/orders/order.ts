@@ -19,7 +19,7 @@ import { may, state } from '../../shell/session/user'
 import { rowOf } from '../../shell/requests/mirrors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { deliverOrder } from './chain/delivery'
 import { amountOf, isMade, money, nextOf, orderTag } from './pieces'
@@ -103,7 +103,7 @@ function toMake({ id, st, unmade }: SalesOrder, work: Made['work'], look: '' | '
 
 /** What can't leave yet says so in the list, beside what is due before. */
 const send = (id: string, listed: Made['listed']) =>
-  listed?.ready ? deliverOrder(listed, redraw) : bringIntoSight(show('vChain', 'so'), id)
+  listed?.ready ? deliverOrder(listed) : bringIntoSight(show('vChain', 'so'), id)
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   if (!expenses.length) {

@@ -1,24 +1,21 @@
-/** What several sales screens draw or ask. */
+/** Orders and payments as the sales screens list them. */
 import { html, nothing } from 'lit-html'
 import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { ListedOrder } from '../../../api/sales/orders/chain'
-import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
+import type { Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { button, link, links, empty, type View, toast } from '../../kit/page'
+import { button, link, links, empty, type View } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/records'
-import { field } from '../../kit/form'
 import { askRefund } from '../../kit/refund'
 import { table } from '../../kit/table'
-import { enteredIn } from '../../shell/words/hints'
 import { may, whyNot } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
-import { newest, redraw, show, to } from '../../shell/routing/routing'
+import { redraw, show, to } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { loadOrdersOf } from './records'
 import './sales.css'
 import { ORDER_STATES, SO, SO_STATES } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
@@ -50,9 +47,6 @@ export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {
   return tag(chained?.name ?? st, (chained ?? ORDER_STATES[st]).tone)
 }
 
-export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
-export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const
-
 const noOrders = () =>
   may('chain.edit')
     ? empty('暂无订单', button('＋ 新建销售订单', to('vChain', 'so'), 'small main'))
@@ -77,7 +71,7 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
 
 type Paid = Receipted & { cus?: string }
 
-export function paymentTable(payments: readonly Paid[], withCustomer = true, next: Reload = redraw) {
+export function paymentTable(payments: readonly Paid[], withCustomer = true, next: () => unknown = redraw) {
   const customer = ['客户', ({ cus }: Paid) => cus, 'name'] as const
   return table(
     payments,
@@ -94,49 +88,30 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true, nex
   )
 }
 
-const waysBack = (payment: Paid, next: Reload) =>
+const waysBack = (payment: Paid, next: () => unknown) =>
   links(
     payment.advance ? link('退款', () => refund(payment, next)) : nothing,
     payment.goesBack ? link('不退，抵货款', () => keep(payment, next)) : nothing,
     link('撤销', () => takeBack(payment, next)),
   )
 
-const keep = ({ no }: Paid, next: Reload) =>
+const keep = ({ no }: Paid, next: () => unknown) =>
   saved(apiPost('/sales/payment/keep', { no }), { done: `${no} 留作货款`, next })
 
 /** The customer gets back what no receivable has taken. */
-function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {
+function refund({ no, advance = 0, cus = '' }: Paid, next: () => unknown) {
   const text = `${no} ${cus} 多收 ${yuan(advance)}，可以全部或部分退给客户。不退的，会抵客户下一笔货款`
   askRefund(html`<p class="note">${text}</p>`, advance, PAY_WAYS, ({ amount, way }, box) =>
     saved(apiPost('/sales/payment/refund', { no, amount, way, seen: { advance } }), {
       done: `已登记退款 ${yuan(amount)}`,
-      next: () => (box.close(), next()),
+      next,
       refused: () => (box.leave(), next()),
     }),
   )
 }
 
-async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {
+async function takeBack({ no, amount, cus = '' }: Paid, next: () => unknown) {
   const what = `${no} ${cus} ${roundedYuan(amount)}`
   if (await ask(`撤销回款 ${what}？\n用于登记有误、款项并未到账：它结清的应收会重新待收，凭证同时冲回`))
     await saved(apiPost('/sales/payment/undo', { no }), { done: `已撤销回款 ${no}`, next })
 }
-
-export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {
-  const choices = customers.map(({ id, name }) => [id, name] as const)
-  return field.select('客户', choices, {
-    value: chosen,
-    required: customers.length ? true : '请先新增客户',
-    note: enteredIn('客户档案', 'openCustomers', customers),
-  })
-}
-
-/** A form has got another customer. It offers no orders until theirs are there, so never those of the one before. */
-export async function offerOrdersOf(party: string | undefined, offer: (orders: CustomerOrder[]) => void) {
-  offer([])
-  const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
-  if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
-  else if (party) offer(data)
-}
-
-export type Reload = () => unknown

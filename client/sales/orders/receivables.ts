@@ -15,13 +15,13 @@ import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { reach } from '../../shell/requests/reach'
-import { backTo, chosenHere, here, show, to } from '../../shell/routing/routing'
+import { backTo, chosenHere, here, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { loadDirectory } from '../customers/records'
-import { over, paymentTable, type Reload } from './pieces'
+import { over, paymentTable } from './pieces'
 
 const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
@@ -33,7 +33,7 @@ export function vAR(first = 30) {
     head: { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
     load: () =>
       together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging'), apiGet('/fin/unbilled')),
-    content: ([{ list, sum, advance, refunds }, { buckets }, unbilled], { reload }) => [
+    content: ([{ list, sum, advance, refunds }, { buckets }, unbilled]) => [
       kpis(
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
         kpi(
@@ -45,30 +45,16 @@ export function vAR(first = 30) {
         kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', rateText(percent(sum.received, sum.total), sum.total), '', '已收/总额'),
       ),
-      ifMay(
-        BOOKKEEPING,
-        adding('+ 应收单', () => editReceivable(reload)),
-      ),
+      ifMay(BOOKKEEPING, adding('+ 应收单', editReceivable)),
       actions(
-        ifMay(
-          RECEIVING,
-          button('回款登记', () => show('vPayNew')),
-        ),
+        ifMay(RECEIVING, button('回款登记', to('vPayNew'))),
         ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
       ),
-      refunds.length ? card('订单已结，待退给客户的预收款', paymentTable(refunds, true, reload)) : nothing,
-      unbilled.length
-        ? card(
-            '已发货，还没有登记应收',
-            rows(unbilled, (each) => unbilledRow(each, reload)),
-          )
-        : nothing,
+      refunds.length ? card('订单已结，待退给客户的预收款', paymentTable(refunds)) : nothing,
+      unbilled.length ? card('已发货，还没有登记应收', rows(unbilled, unbilledRow)) : nothing,
       card('账龄分布', buckets.map(bucketBar)),
       list.length
-        ? card('应收明细', [
-            rows(list, (each) => receivableRow(each, reload)),
-            shown.more('更多应收', list.length >= shown.newest, reload),
-          ])
+        ? card('应收明细', [rows(list, receivableRow), shown.more('更多应收', list.length >= shown.newest)])
         : nothing,
     ],
   })
@@ -81,20 +67,17 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
   </div>`
 }
 
-function unbilledRow({ party, cus, amount }: Unbilled, reload: Reload) {
-  const known = { customer: cus, amount, bill_date: ymd() }
+function unbilledRow({ party, cus, amount }: Unbilled) {
+  const bill = () => editReceivable(undefined, { customer: cus, amount, bill_date: ymd() })
   return row({
     key: party,
     title: cus,
     end: roundedYuan(amount),
-    buttons: ifMay(
-      BOOKKEEPING,
-      button('登记应收', () => editReceivable(reload, undefined, known), 'small main'),
-    ),
+    buttons: ifMay(BOOKKEEPING, button('登记应收', bill, 'small main')),
   })
 }
 
-function receivableRow(receivable: ListedReceivable, reload: Reload) {
+function receivableRow(receivable: ListedReceivable) {
   const { id, label, order_no, amount, bill_date, due_date, bal, sent, overdue, overdue_days } = receivable
   return row({
     key: [id, order_no],
@@ -107,30 +90,18 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
     end: overdue
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
       : over(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
-    buttons: [
-      bal
-        ? ifMay(
-            BOOKKEEPING,
-            button('收款', () => receivePayment(receivable, reload), 'small main'),
-          )
-        : nothing,
-      ifMay(
-        BOOKKEEPING,
-        button('编辑', () => editReceivable(reload, receivable), 'small'),
-      ),
+    buttons: may(BOOKKEEPING) && [
+      bal > 0 && button('收款', () => receivePayment(receivable), 'small main'),
+      button('编辑', () => editReceivable(receivable), 'small'),
     ],
   })
 }
 
 /** The whole balance came into the bank today, unless somebody says otherwise. */
-function receivePayment(receivable: ListedReceivable, reload: Reload) {
+function receivePayment(receivable: ListedReceivable) {
   const { id, bal } = receivable
   const entry = form({
-    amount: field.amount('收款金额', {
-      value: bal,
-      required: true,
-      above: 0,
-    }),
+    amount: field.amount('收款金额', { value: bal, required: true, above: 0 }),
     way: field.select('收款账户', [...PAY_WAYS, WRITTEN_OFF], { value: '银行转账', none: false }),
     at: field.date('收款日期', { value: ymd(), required: true }),
   })
@@ -141,9 +112,9 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
         {
           done: ({ status }) => (status === 2 ? '已结清' : `已收款 ${yuan(amount)}`),
           failed: '收款失败',
-          next: () => (box.close(), reload()),
+          next: redraw,
           // The page then shows the new balance, and the next tap begins with it.
-          refused: () => (box.leave(), reload()),
+          refused: () => (box.leave(), redraw()),
         },
       ),
     ),
@@ -151,12 +122,12 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
 }
 
 /** Enters what nobody has billed yet; `known` fills its form in as far as the calling screen can. */
-export const billFor = (known: Partial<Receivable>) => editReceivable(() => show('vAR'), undefined, known)
+export const billFor = (known: Partial<Receivable>) => editReceivable(undefined, known, () => show('vAR'))
 
 async function editReceivable(
-  reload: Reload,
   held?: ListedReceivable,
   known: Partial<Receivable> | undefined = held,
+  after: () => unknown = redraw,
 ) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
@@ -186,7 +157,7 @@ async function editReceivable(
   const body = () =>
     entry.body(held && { id: held.id }, ({ received = 0, ...values }) => ({ ...values, received }))
   sheet(held ? '编辑应收' : '新增应收', (box) => {
-    const next = () => (box.close(), reload())
+    const next = () => (box.close(), after())
     async function deleteReceivable(id: number) {
       if (await ask('删除这笔应收？')) await saved(apiPost('/ar/del', { id }), { done: '已删除', next })
     }

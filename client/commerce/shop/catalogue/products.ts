@@ -36,12 +36,10 @@ export function productsTab(around: Around): Body<Catalogue> {
       if (!shop)
         return empty('请先在「店铺」里创建店铺', button('创建店铺', to('vShop', 'site'), 'small main'))
       tab.categories = categories
+      const importHere = () => shImportOpen(shop.id)
       return [
         actions(
-          ifMay(
-            'shop.edit',
-            button('📥 批量导入', () => shImportOpen(shop.id)),
-          ),
+          ifMay('shop.edit', button('📥 批量导入', importHere)),
           button('⬇ 导到平台', () => chooseExport(shop)),
           ifMay('store.view', button('📦 原料库存', to('vStoreStock'))),
         ),
@@ -49,12 +47,9 @@ export function productsTab(around: Around): Body<Catalogue> {
         card(
           '分类',
           html`<div class="buttons">
-            ${categories.map((category) => categoryChip(category))}${categories.length ? nothing : '还没有分类'}
+            ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          ifMay(
-            'shop.edit',
-            link('+ 新增分类', () => addCategory()),
-          ),
+          ifMay('shop.edit', link('+ 新增分类', addCategory)),
         ),
         card(
           `商品列表（${products.length}）`,
@@ -117,7 +112,7 @@ function productRow(tab: Tab, product: Product) {
       button('配方', () => editRecipe(product), 'small'),
       ifMay('shop.edit', [
         button('编辑', () => (edit(tab, id), tab.draw(), scrollTo(0, 0)), 'small'),
-        button('删', () => deleteAfter('删除该商品？', remove, redraw), 'small danger'),
+        button('删', () => deleteAfter('删除该商品？', remove), 'small danger'),
       ]),
     ],
   })
@@ -125,7 +120,7 @@ function productRow(tab: Tab, product: Product) {
 
 function categoryChip({ id, name }: Category) {
   const removeCategory = () =>
-    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), redraw)
+    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }))
   const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
   return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
 }

@@ -26,14 +26,11 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
       title: shop.name,
       mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
-      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop, redraw) : undefined,
+      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop) : undefined,
       end:
-        shop.id === current?.id
-          ? ''
-          : ifMay(
-              'shop.edit',
-              button('删除', () => deleteShop(shop, redraw), 'small danger'),
-            ),
+        shop.id !== current?.id && may('shop.edit')
+          ? button('删除', () => deleteShop(shop), 'small danger')
+          : '',
     })
   return card(
     `🏬 我的网店（${shops.length}）`,
@@ -42,7 +39,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
       ${ifMay('shop.edit', [
         actions(
           button('🔄 一键同步', () => syncShops(shops, current)),
-          button('＋ 新建网店', () => addShop(redraw)),
+          button('＋ 新建网店', addShop),
         ),
         button('✨ 开通向导（4 步开店）', shWizard),
       ])}
@@ -51,23 +48,23 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
   )
 }
 
-function makeCurrent({ id, name }: ListedShop, next: () => unknown) {
-  return saved(apiPost('/shop/site/current', { id }), { done: `现在管理的是「${name}」`, next })
+function makeCurrent({ id, name }: ListedShop) {
+  return saved(apiPost('/shop/site/current', { id }), { done: `现在管理的是「${name}」`, next: redraw })
 }
 
-async function addShop(next: () => unknown) {
+async function addShop() {
   const name = (await askText('新建网店 · 请输入店名'))?.trim()
   if (name === undefined) return
   if (!name) return toast('请输入店名', false)
   await saved(apiPost('/shop/site/create', { name }), {
     done: ({ slug }) => `已创建：${name}（/shop/${slug}）`,
-    next,
+    next: redraw,
   })
 }
 
-async function deleteShop({ id, name }: ListedShop, next: () => unknown) {
+async function deleteShop({ id, name }: ListedShop) {
   if (await ask(`确定删除网店「${name}」？\n商品、分类、优惠券将一并删除，不可恢复。`))
-    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', next })
+    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', next: redraw })
 }
 
 function syncShops(shops: ListedShop[], current: Shop | null) {

@@ -18,7 +18,7 @@ import { field, form } from '../../../kit/form'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { elementsCard, scoreCard, versionRows } from './review-pieces'
+import { elementsCard, scoreCard, versionRows } from './check-result'
 import '../customers.css'
 
 /** A check's result, with the text that went through it: saving keeps that text, whatever was typed since. */

@@ -10,7 +10,7 @@ import { may } from '../../../shell/session/user'
 import { ready, saved, service } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
-import { elementsCard, scoreCard, scoreText, versionRows } from './review-pieces'
+import { elementsCard, scoreCard, scoreText, versionRows } from './check-result'
 
 export function vCtrReviewList() {
   return service({

@@ -38,11 +38,8 @@ export function vCrmCustomers() {
     head: { back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' },
     load: () => customers.load(),
     content: (found) => [
-      ifMay(
-        'crm.edit',
-        adding('+ 新增客户', () => editMainFields(undefined)),
-      ),
-      rows(found.list, (customer) => fileRow(customer), empty('还没有客户档案', begunBy('crm.edit'))),
+      ifMay('crm.edit', adding('+ 新增客户', editMainFields)),
+      rows(found.list, fileRow, empty('还没有客户档案', begunBy('crm.edit'))),
       customers.more(found),
     ],
   })
@@ -50,13 +47,10 @@ export function vCrmCustomers() {
 
 function fileRow(customer: CrmRow) {
   const { id, contact, phone, level } = customer
+  const remove = () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id }))
   const buttons = [
     button('编辑', () => editMainFields(customer), 'small'),
-    button(
-      '删除',
-      () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id })),
-      'small danger',
-    ),
+    button('删除', remove, 'small danger'),
   ]
   return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, ifMay('crm.edit', buttons))
 }

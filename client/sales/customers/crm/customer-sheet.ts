@@ -72,10 +72,7 @@ function bodyOf<F extends Record<string, Field<any, any>>>(customer: Form<F>, he
   return customer.body(held && { id: held.id }, filled)
 }
 
-async function saveCustomer<F extends { name: Field<any, any> }>(
-  customer: Form<F>,
-  held: CrmCustomer | undefined,
-) {
+async function saveCustomer<F extends { name: Field<any, any> }>(customer: Form<F>, held?: CrmCustomer) {
   if (held || (await isNamedOnPurpose('customer', String(customer.draft.name))))
     await saved(apiPost('/crm/customer/save', bodyOf(customer, held)), { done: '已保存', next: redraw })
 }
@@ -98,7 +95,7 @@ export function editCustomer(held?: CrmCustomer) {
   )
 }
 
-export function editMainFields(held: CrmCustomer | undefined) {
+export function editMainFields(held?: CrmCustomer) {
   const { name, contact, phone, taxno, credit_limit, credit_days, level } = crmFields(held)
   const customer = form({ name, contact, phone, taxno, credit_limit, credit_days, level })
   sheet(held ? '编辑客户' : '新增客户', () => customer.view('保存', () => saveCustomer(customer, held)), {

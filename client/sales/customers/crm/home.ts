@@ -77,12 +77,7 @@ export function vCRM(wanted?: Tab) {
     content([loaded, figures, draw]) {
       return [
         tab === 'credit' ? nothing : totals(figures),
-        tab === 'cust'
-          ? ifMay(
-              'crm.edit',
-              adding('+ 新增', () => editCustomer()),
-            )
-          : nothing,
+        tab === 'cust' ? ifMay('crm.edit', adding('+ 新增', editCustomer)) : nothing,
         tab === 'cust'
           ? html`<form
               role="search"

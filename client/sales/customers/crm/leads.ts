@@ -16,13 +16,10 @@ import { redraw } from '../../../shell/routing/routing'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }) {
   return [
-    ifMay(
-      'crm.edit',
-      adding('+ 新增线索', () => editLead()),
-    ),
+    ifMay('crm.edit', adding('+ 新增线索', editLead)),
     card(
       `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
-      rows(list, (lead) => leadRow(lead), empty('还没有线索', begunBy('crm.edit'))),
+      rows(list, leadRow, empty('还没有线索', begunBy('crm.edit'))),
     ),
   ]
 }

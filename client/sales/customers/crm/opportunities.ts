@@ -33,10 +33,7 @@ export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${shown.newe
 export function opportunitiesTab(groups: Pipeline) {
   const found = STAGE_KEYS.filter((stage) => groups[stage].count)
   return [
-    ifMay(
-      'crm.edit',
-      adding('+ 新建商机', () => editOpportunity()),
-    ),
+    ifMay('crm.edit', adding('+ 新建商机', editOpportunity)),
     found.length ? nothing : panel(empty('还没有商机')),
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]

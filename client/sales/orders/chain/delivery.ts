@@ -15,14 +15,13 @@ import { field, form } from '../../../kit/form'
 import { may } from '../../../shell/session/user'
 import { loaded, ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { show } from '../../../shell/routing/routing'
+import { redraw, show } from '../../../shell/routing/routing'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import type { Reload } from '../pieces'
 
 type Detail = DataOf<'GET /so/detail'>
 
 /** Says what can leave now, so that its user may send less of it, or only bill what has left before. */
-export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
+export async function deliverOrder(listed: ListedOrder, wh = ''): Promise<unknown> {
   const { id: order_id, missing, back } = listed
   await ready([WAREHOUSES])
   const detail = await loaded(apiGet(`/so/detail?id=${order_id}&wh=${wh}`))
@@ -37,10 +36,10 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
     return own.some(({ heldBack }) => heldBack === '别仓')
       ? fromStore(
           own,
-          (chosen) => deliverOrder(listed, next, chosen),
-          () => deliver({ order_id, anew: true }, next, shown),
+          (chosen) => deliverOrder(listed, chosen),
+          () => deliver({ order_id, anew: true }, shown),
         )
-      : deliver({ order_id }, next, shown)
+      : deliver({ order_id }, shown)
   const entry = form(
     Object.fromEntries(
       items.flatMap(({ product_name, product_code, unit }, item) => {
@@ -56,16 +55,11 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   const offer = may('erp.edit') ? offersFrom(detail).find(({ of }) => !of) : undefined
   const heldBack = heldBackText(own)
   sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
-    const done = () => (box.close(), next())
     const send = () =>
-      deliver(
-        { order_id, goods: chosen(), wh: wh || undefined },
-        async () => {
-          await done()
-          if (sum(chosen()) && may(TRANSPORTING)) toDriver(order.order_no)
-        },
-        shown,
-      )
+      deliver({ order_id, goods: chosen(), wh: wh || undefined }, shown, async () => {
+        await redraw()
+        if (sum(chosen()) && may(TRANSPORTING)) toDriver(order.order_no)
+      })
     return [
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
@@ -79,14 +73,14 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
         ? ways(
             button(
               '换个仓库发',
-              () => fromStore(own, (chosen) => (box.close(), deliverOrder(listed, next, chosen))),
+              () => fromStore(own, (chosen) => (box.close(), deliverOrder(listed, chosen))),
               'small',
             ),
           )
         : nothing,
       entry.view('确认发货', send, {
         live: () => callout(billText(items, chosen(), unbilled)),
-        beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
+        beside: unbilled ? button('只结算已出库的', () => billSent(order_id)) : nothing,
       }),
     ]
   })
@@ -130,17 +124,22 @@ const toDriver = (order: string) =>
   )
 
 /** What has left already needs no question: it is only billed. */
-export const billSent = (order_id: number, next: Reload) => deliver({ order_id, goods: [] }, next)
+export const billSent = (order_id: number, next?: () => unknown) =>
+  deliver({ order_id, goods: [] }, undefined, next)
 
 /** Nothing more is made for the order, and what lies in the store stays there, as when its customer is bankrupt. */
-export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, next: Reload) {
+export async function closeOrder({ id: order_id, ready, missing }: ListedOrder) {
   const text = ready
     ? '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
     : `还差 ${amountsText(missing)} 没有完工入库。不再生产，就此结单？`
-  if (await ask(text)) await deliver({ order_id, close: true, goods: [] }, next)
+  if (await ask(text)) await deliver({ order_id, close: true, goods: [] })
 }
 
-function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reload, shown = { delivered: 0 }) {
+function deliver(
+  delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>,
+  shown = { delivered: 0 },
+  next: () => unknown = redraw,
+) {
   const { goods, close, anew } = delivery
   const send = (confirmed?: boolean) =>
     apiPost('/so/deliver', { ...delivery, confirmed, seen: seenOf(shown, 'delivered') })

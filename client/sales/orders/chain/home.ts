@@ -42,17 +42,14 @@ export function vChain(wanted = openTab): Promise<void> {
       return service({
         frame,
         load: () => apiGet(`/so/list?newest=${ordersReach.newest}`),
-        content: ({ list, more }, { reload }) => [
-          orderTab(list, reload, () => showTab('wo')),
-          ordersReach.more('查看更早的订单', more),
-        ],
+        content: ({ list, more }) => [orderTab(list), ordersReach.more('查看更早的订单', more)],
       })
     case 'wo':
       return service({
         frame,
         load: () => apiGet(`/wo/list?newest=${workReach.newest}`),
-        content: ({ list, more, ...counts }, { reload }) => [
-          workTab(list, counts, reload),
+        content: ({ list, more, ...counts }) => [
+          workTab(list, counts),
           workReach.more('查看更早的工单', more),
         ],
       })

@@ -17,10 +17,10 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { loaded, saved, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { show, to } from '../../../shell/routing/routing'
+import { redraw, show, to } from '../../../shell/routing/routing'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
-import { nextOf, over, type Reload } from '../pieces'
+import { nextOf, over } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -30,92 +30,50 @@ const TO_PRODUCTION =
 const OWN = -1
 const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不会记在任何客户名下。'
 
-export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
-  function draw(order: ListedOrder) {
-    const { id, customer_name, order_no, dd, item_count, amount, status, sent } = order
-    const { name, tone } = SO_STATES[status]
-    return row({
-      key: order_no,
-      title: customer_name || '—',
-      text: [
-        html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
-        ...(sent ? [sent] : []),
-      ],
-      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
-      buttons: [
-        button('详情', () => showOrder(id), 'small'),
-        order.makeable
-          ? ifMay(
-              'chain.edit',
-              button(
-                '转生产',
-                () => makeWorkOrders(order, showWork),
-                nextOf(order) === 'make' ? 'small main' : 'small',
-              ),
-            )
-          : nothing,
-        status === SO.making && !order.makeable
-          ? button(
-              '去生产',
-              order.dispatched ? to('vWorkOrders') : showWork,
-              nextOf(order) === 'work' ? 'small main' : 'small',
-            )
-          : nothing,
-        SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
-        order.back.length
-          ? ifMay(
-              'chain.edit',
-              button('补发', () => replaceGoods(order, reload), 'small'),
-            )
-          : nothing,
-      ],
-    })
-  }
-  return [
-    ifMay(
-      'chain.edit',
-      adding('+ 新建销售订单', () => newOrder(reload)),
-    ),
-    rows(orders, draw, empty('还没有销售订单', begunBy('chain.edit'))),
-  ]
+const showWork = () => show('vChain', 'wo')
+
+export const orderTab = (orders: ListedOrder[]) => [
+  ifMay('chain.edit', adding('+ 新建销售订单', newOrder)),
+  rows(orders, orderRow, empty('还没有销售订单', begunBy('chain.edit'))),
+]
+
+function orderRow(order: ListedOrder) {
+  const { id, customer_name, order_no, dd, item_count, amount, status, sent } = order
+  const { name, tone, open } = SO_STATES[status]
+  const { makeable, ready, unbilled, missing, back, dispatched } = order
+  const sells = may('chain.edit')
+  const lookOf = (step: ReturnType<typeof nextOf>) => (nextOf(order) === step ? 'small main' : 'small')
+  return row({
+    key: order_no,
+    title: customer_name || '—',
+    text: [html`${order_no} · 交期 ${dueDay(dd, !!open)} · ${item_count} 项`, ...(sent ? [sent] : [])],
+    end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
+    buttons: [
+      button('详情', () => showOrder(id), 'small'),
+      makeable && sells && button('转生产', () => makeWorkOrders(order), lookOf('make')),
+      !makeable &&
+        status === SO.making &&
+        button('去生产', dispatched ? to('vWorkOrders') : showWork, lookOf('work')),
+      ready && sells && button('发货', () => deliverOrder(order), 'small main'),
+      !ready && unbilled && sells && button('结算', () => billSent(id), 'small main'),
+      !ready && missing.length > 0 && may('erp.edit') && button('发货', () => shipFromStock(order), 'small'),
+      !!open && sells && button('结单', () => closeOrder(order), 'small'),
+      back.length > 0 && sells && button('补发', () => replaceGoods(order), 'small'),
+    ],
+  })
 }
 
 /** The customer has sent goods back, and wants others for them. */
-async function replaceGoods({ id, back }: ListedOrder, next: Reload) {
+async function replaceGoods({ id, back }: ListedOrder) {
   const question = `客户退回的 ${amountsText(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
   if (await ask(question, '补发'))
-    await saved(apiPost('/so/replace', { order_id: id }), { done: '订单已重新打开，请安排补发', next })
+    await saved(apiPost('/so/replace', { order_id: id }), {
+      done: '订单已重新打开，请安排补发',
+      next: redraw,
+    })
 }
 
-function leavingButtons(order: ListedOrder, reload: Reload) {
-  const { ready, unbilled, missing } = order
-  return [
-    ready
-      ? ifMay(
-          'chain.edit',
-          button('发货', () => deliverOrder(order, reload), 'small main'),
-        )
-      : nothing,
-    !ready && unbilled
-      ? ifMay(
-          'chain.edit',
-          button('结算', () => billSent(order.id, reload), 'small main'),
-        )
-      : nothing,
-    !ready && missing.length
-      ? ifMay(
-          'erp.edit',
-          button('发货', () => shipFromStock(order, reload), 'small'),
-        )
-      : nothing,
-    ifMay(
-      'chain.edit',
-      button('结单', () => closeOrder(order, reload), 'small'),
-    ),
-  ]
-}
-
-async function newOrder(reload: Reload) {
+async function newOrder() {
   const [listed, newest] = await Promise.all([
     loaded(loadDirectory('customer')),
     loaded(newestIn('chainOrders')),
@@ -144,7 +102,7 @@ async function newOrder(reload: Reload) {
     }),
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })
-  sheet('新建销售订单', (box) =>
+  sheet('新建销售订单', () =>
     entry.view('保存', async ({ customer_id: chosen, order_date, deliver_date, price = 0, ...line }) => {
       const own = chosen === OWN
       const first = chosen ? undefined : await firstCustomer()
@@ -158,7 +116,7 @@ async function newOrder(reload: Reload) {
       const order = { customer_id, customer_name: '', own, order_date, deliver_date, items }
       return savedAfterAsking(
         (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
-        { done: '已创建', next: () => (box.close(), reload()) },
+        { done: '已创建', next: redraw },
       )
     }),
   )
@@ -222,17 +180,14 @@ async function showOrder(id: number) {
           note(
             '发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。早期版本登记的发货没有「撤回」，请按退货开「入库单」，再调低应收。',
           ),
-          ifMay(
-            'wms.edit',
-            button('去撤回发货', () => (box.close(), show('vWInOut')), 'small'),
-          ),
+          may('wms.edit') ? button('去撤回发货', () => (box.close(), show('vWInOut')), 'small') : nothing,
         ]
       : nothing,
   ])
 }
 
 /** What is in stock already can be sent at once. */
-async function isToBeMade(order: ListedOrder, next: Reload) {
+async function isToBeMade(order: ListedOrder) {
   const { data } = await settled(apiGet(`/so/detail?id=${order.id}`))
   if (!data) return ask(TO_PRODUCTION)
   const there = offersFrom(data).filter(({ of }) => !of)
@@ -243,21 +198,21 @@ async function isToBeMade(order: ListedOrder, next: Reload) {
     ['ship', '先从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await shipFromStock(order, next)
+  if (way === 'ship') await shipFromStock(order)
   return way === 'make'
 }
 
 /** Nothing was made for the order yet, but its goods may lie in a store. */
-async function shipFromStock(order: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
+async function shipFromStock(order: ListedOrder, wh = ''): Promise<unknown> {
   const detail = await loaded(apiGet(`/so/detail?id=${order.id}&wh=${wh}`))
   if (!detail) return
   const { goods } = detail
   // They have come in since the page was drawn.
-  if (goods.some((lot) => lot.of === order.order_no && mayLeave(lot))) return deliverOrder(order, next)
+  if (goods.some((lot) => lot.of === order.order_no && mayLeave(lot))) return deliverOrder(order)
   const [offer] = offersFrom(detail)
   // Before another order's goods leave, those of another store do.
   if ((!offer || offer.of) && !wh && goods.some(isElsewhere))
-    return fromStore(goods, (chosen) => shipFromStock(order, next, chosen))
+    return fromStore(goods, (chosen) => shipFromStock(order, chosen))
   if (!offer) return toast(heldBackText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
   if (offer.of && !(await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`))) return undefined
   return show('vShipNew', offer)
@@ -265,10 +220,10 @@ async function shipFromStock(order: ListedOrder, next: Reload, wh = ''): Promise
 
 const isElsewhere = ({ heldBack, of }: Fitting) => heldBack === '别仓' && !of
 
-async function makeWorkOrders(order: ListedOrder, next: Reload) {
-  if (await isToBeMade(order, next))
+async function makeWorkOrders(order: ListedOrder) {
+  if (await isToBeMade(order))
     await saved(apiPost('/so/to-wo', { order_id: order.id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
-      next,
+      next: showWork,
     })
 }

@@ -12,63 +12,58 @@ import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
 import { fmt, kpi, kpis, progress, tinted, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { ifMay } from '../../../shell/session/user'
+import { ifMay, may } from '../../../shell/session/user'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here, show, to } from '../../../shell/routing/routing'
+import { here, redraw, show, to } from '../../../shell/routing/routing'
 import { pickInstead } from '../../../production/materials/recipes/substitutes'
 import { HOURS_COST } from '../../../production/orders/pieces'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import { over, type Reload } from '../pieces'
+import { over } from '../pieces'
 
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 
-export function workTab(all: WorkOrderSummary[], { running, made }: Listed, reload: Reload) {
+export function workTab(all: WorkOrderSummary[], { running, made }: Listed) {
   const states = all.map(({ status }) => WO_STATES[status])
   const others = running - states.filter(({ open, begun }) => open && begun).length
-  function draw(work: WorkOrderSummary) {
-    const { id, part, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
-    const { qty, done_qty, unit, status, unissued } = work
-    const { name, tone, open, begun } = WO_STATES[status]
-    return row({
-      key: [wo_no, order_no],
-      title: product_name,
-      text: [
-        dotted(wo_no, customer_name, part && '自制件'),
-        html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
-        progress(done_qty, qty, tone),
-      ],
-      end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
-      buttons: [
-        button('详情', () => showWorkOrder(id), 'small'),
-        open && (unissued || !begun)
-          ? ifMay(
-              MAKING,
-              button('领料', () => issueMaterials(id, reload), unissued ? 'small main' : 'small'),
-            )
-          : nothing,
-        open && (!unissued || begun)
-          ? ifMay(
-              MAKING,
-              button('完工', () => finishWorkOrder(work, reload), unissued ? 'small' : 'small main'),
-            )
-          : nothing,
-      ],
-    })
-  }
   return [
     kpis(kpi('在产工单', running, '', others > 0 ? `含 MES 生产 ${others} 单` : ''), kpi('已完工', made)),
     rows(
       all,
-      draw,
+      workRow,
       empty('还没有生产工单', ifMay('chain.edit', [note('去销售订单点「转生产」自动生成'), toOrders()])),
     ),
   ]
 }
 
-async function issueMaterials(wo_id: number, next: Reload) {
+function workRow(work: WorkOrderSummary) {
+  const { id, part, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
+  const { qty, done_qty, unit, status, unissued } = work
+  const { name, tone, open, begun } = WO_STATES[status]
+  const makes = !!open && may(MAKING)
+  const [issuing, finishing] = unissued
+    ? (['small main', 'small'] as const)
+    : (['small', 'small main'] as const)
+  return row({
+    key: [wo_no, order_no],
+    title: product_name,
+    text: [
+      dotted(wo_no, customer_name, part && '自制件'),
+      html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
+      progress(done_qty, qty, tone),
+    ],
+    end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
+    buttons: [
+      button('详情', () => showWorkOrder(id), 'small'),
+      makes && (unissued || !begun) && button('领料', () => issueMaterials(id), issuing),
+      makes && (!unissued || begun) && button('完工', () => finishWorkOrder(work), finishing),
+    ],
+  })
+}
+
+async function issueMaterials(wo_id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${wo_id}`))
   if (!detail) return undefined
   const needs = detail.mats.map((mat) => ({ ...mat, missing: rest(mat.need_qty, mat.issued_qty) }))
@@ -85,11 +80,11 @@ async function issueMaterials(wo_id: number, next: Reload) {
   return saved(apiPost('/wo/issue', { wo_id, wh, part }), {
     done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
     failed: '领料失败',
-    next,
+    next: redraw,
   })
 }
 
-async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
+async function finishWorkOrder(work: WorkOrderSummary) {
   await here(loadLists(WAREHOUSES))
   const stores = goodsStores()
   const { unit } = work
@@ -116,7 +111,7 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
             (unissued ? '。未领料，成本不含材料' : ''),
-          next,
+          next: redraw,
         })
       }),
     { as: 'box' },

@@ -5,12 +5,11 @@ import type { CustomerForm } from '../../../../api/sales/orders/desk'
 import { form } from '../../../kit/form'
 import { panel } from '../../../kit/page'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, show } from '../../../shell/routing/routing'
+import { drawPage, show, backTo } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { openFile } from '../../customers/archive/context'
 import { customerFields } from '../../customers/fields'
 import { isNamedOnPurpose } from '../../customers/records'
-import { toCustomers } from '../pieces'
 
 /** What a new customer gets unless somebody changes it. */
 const USUAL = { type: '其他', credit: 100_000, term: USUAL_TERM }
@@ -25,7 +24,10 @@ export function vCustomerNew() {
         next: () => show('openCustomers'),
       })
   })
-  drawPage({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, panel(fields))
+  drawPage(
+    { back: backTo('返回客户档案', 'openCustomers'), title: '新增客户', sub: '登记后可用于销售订单' },
+    panel(fields),
+  )
 }
 
 export async function vCustomerEdit(id: string) {

@@ -36,10 +36,7 @@ export async function openCustomers() {
         title: '👥 客户档案',
         sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
       },
-      ifMay(
-        'erp.edit',
-        adding('＋ 新增客户', () => show('vCustomerNew')),
-      ),
+      ifMay('erp.edit', adding('＋ 新增客户', to('vCustomerNew'))),
       totals ? figures(totals) : nothing,
       search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
       card(

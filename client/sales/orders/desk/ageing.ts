@@ -8,9 +8,9 @@ import { barRow, kpi, kpis, tinted } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { over, toHub } from '../pieces'
+import { over } from '../pieces'
 
 const BANDS = [
   ['0-30 天', '0-30', 'green'],
@@ -24,7 +24,7 @@ export async function vAging() {
   const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
   const due = sum(accounts, (each) => each.due)
   drawPage(
-    { back: toHub(), title: '📅 应收账款账龄', sub: `${today()} · 按未收天数分档` },
+    { back: backTo('返回成品销售', 'vSales'), title: '📅 应收账款账龄', sub: `${today()} · 按未收天数分档` },
     kpis(
       kpi('应收总额', ...inLargeUnit(due), `${accounts.length} 家客户`),
       kpi('30 天内', ...inLargeUnit(totals[0]), '正常账期'),

@@ -13,8 +13,8 @@ import { windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, show, to } from '../../../shell/routing/routing'
-import { orderTable, over, paymentTable, toCustomers } from '../pieces'
+import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
+import { orderTable, over, paymentTable } from '../pieces'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
@@ -27,7 +27,7 @@ export async function vSales() {
     windowOf('payments', { newest: paymentsReach.newest }),
   )
   drawPage(
-    { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
+    { back: backTo('返回客户档案', 'openCustomers'), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
     figures(totals),
     ways(
       ifMay('erp.edit', [

@@ -20,8 +20,8 @@ import { reach } from '../../../shell/requests/reach'
 import { ready, saved, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
-import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
-import { loadCustomerNames, loadOrdersOf } from '../records'
+import { firstWord, money } from '../pieces'
+import { loadCustomerNames, loadOrdersOf, customerField, offerOrdersOf } from '../customer-choice'
 
 const invoicesReach = reach()
 /** The month whose invoices are shown; all without one. */
@@ -38,7 +38,7 @@ export async function vInvoices() {
   )
   drawPage(
     {
-      back: may('erp.view') ? toHub() : backTo('返回费控中心', 'vCost'),
+      back: may('erp.view') ? backTo('返回成品销售', 'vSales') : backTo('返回费控中心', 'vCost'),
       title: '🧾 发票管理',
       sub: '开票 · 税率 · 客户抬头',
     },

@@ -12,8 +12,8 @@ import { panel } from '../../../kit/page'
 import { ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
-import { customerField, money, offerOrdersOf, toCustomers } from '../pieces'
-import { loadCustomerNames } from '../records'
+import { money } from '../pieces'
+import { loadCustomerNames, customerField, offerOrdersOf } from '../customer-choice'
 
 /** A monthly payment may settle dozens of bills. */
 const MOST_NAMED = 8
@@ -74,7 +74,7 @@ export async function vPayNew(party?: string) {
     })
   })
   // The finance office comes from the receivables.
-  const back = may('erp.view') ? toCustomers('返回') : backTo('返回应收', 'vAR')
+  const back = may('erp.view') ? backTo('返回', 'openCustomers') : backTo('返回应收', 'vAR')
   drawPage({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, panel(view))
   offerOrders(entry.draft.party)
 }

@@ -12,9 +12,9 @@ import { table } from '../../../kit/table'
 import { windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
+import { amountOf, firstWord, money, orderTag } from '../pieces'
 
 const MOST_BARS = 30
 
@@ -34,7 +34,7 @@ export async function vSalesPerf() {
   const [sales, received] = [amountOf(orders), amountOf(payments.rows)]
   const rate = paidShare({ back: received, due })
   drawPage(
-    { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
+    { back: backTo('返回成品销售', 'vSales'), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
     kpis(
       kpi('销售总额', ...inLargeUnit(sales), `${orders.length} 笔订单`),
       kpi('已回款', ...inLargeUnit(received), `回款率 ${sales ? rate : 0}%`),

@@ -12,8 +12,8 @@ import { logAudit } from '../../../shell/session/audit'
 import { ifMay } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, show, to } from '../../../shell/routing/routing'
-import { firstWord, toHub } from '../pieces'
+import { drawPage, to, backTo } from '../../../shell/routing/routing'
+import { firstWord } from '../pieces'
 
 type Line = Turnover & ReturnType<typeof reconciled>
 
@@ -35,7 +35,7 @@ export async function vRecon() {
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
   drawPage(
     {
-      back: toHub(),
+      back: backTo('返回成品销售', 'vSales'),
       title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`,
       sub: '订单 · 回款 · 应收 · 逾期',
     },
@@ -85,10 +85,7 @@ export async function vRecon() {
     lines.length
       ? actionBar(
           button('⬇ 导出对账单', () => exportReconciliation(lines)),
-          ifMay(
-            'erp.edit',
-            button('💵 登记回款', () => show('vPayNew'), 'main'),
-          ),
+          ifMay('erp.edit', button('💵 登记回款', to('vPayNew'), 'main')),
         )
       : nothing,
   )

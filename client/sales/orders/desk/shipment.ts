@@ -17,7 +17,7 @@ import { inTrade } from '../../../shell/words/industry-words'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { drawPage, show } from '../../../shell/routing/routing'
+import { drawPage, show, backTo } from '../../../shell/routing/routing'
 import {
   goodsStores,
   goodsInStock,
@@ -30,12 +30,11 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { billSent } from '../chain/delivery'
-import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
-import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/session/user'
 import { askWhich, say } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/routing/in-sight'
+import { loadCustomerNames, loadOrdersOf, customerField, offerOrdersOf } from '../customer-choice'
 
 interface Shipping {
   customers: CustomerName[]
@@ -78,7 +77,7 @@ export async function vShipNew(wanted?: Offer): Promise<unknown> {
     live: (draft) => [stockHint(draft), besideHint(shipping.orders, draft)],
   })
   drawPage(
-    { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
+    { back: backTo('返回销售管理', 'vSales'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
     panel(view),
     notes(
       `销售只能从成品仓出货（${goodsStores()
