@@ -2,27 +2,18 @@
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { spoiltOf } from '../../../../api/production/orders/rules'
-import type { MaterialPick } from '../../../../api/production/orders/work-orders'
-import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../../api/sales/orders/mrp'
-import {
-  isDispatched,
-  leftOf,
-  materialFor,
-  undeliveredOf,
-  unmadeOf,
-} from '../../../../api/sales/orders/rules'
-import { SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
+import { leftOf, materialFor, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped } from '../../../../api/warehouse/units'
 import type { InCompany } from '../../../base/lists'
 import { PICKS, WORKORDERS } from '../../../production/orders/records'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { partsOf, withMade } from '../dispatch'
-import { add, billsOf, madeBy, type Need, needsOf, type Quantities, withMaterials } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
-
-type NeedsFor = Awaited<ReturnType<typeof needsOf>>
+import { add, billsOf, madeBy, type Need, needsOf, type Quantities } from './product-bills'
 
 export interface Demand {
   items: NamedLine[]
@@ -46,60 +37,74 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
   return { items, miss: namesOf(missing), materials }
 }
 
+const unreceived = WORKORDERS.derived((workOrder) => {
+  const { no, order, item, done, inDone, receipt } = workOrder
+  const ready = Math.max(0, done - (receipt?.qty ?? 0))
+  return inDone ? undefined : { no, order, item, ready, used: done + spoiltOf(workOrder) }
+})
+
 /**
- * Of each order, the materials for what is still to be made, less those that have been issued for it already. What the company
- * makes for its own stores needs its material, too, and isn't needed any more once it is there. Only orders that are `meant` count.
+ * Of each order, the materials for what is still to be made, less those that its work orders have got for that. What the company makes
+ * for its own stores needs its material, too, and isn't needed any more once it is there. Only orders that are `meant` count.
  */
 export async function openDemand(
   reading: InCompany,
   meant: (order: ChainOrder) => boolean = () => true,
 ): Promise<Demand & { so_count: number }> {
-  const open = (await CHAIN_ORDERS.open(reading)).filter(meant)
-  const orders = open.filter(({ status }) => SO_STATES[status].unmade)
   const [bills, needsFor] = [await billsOf(reading), await needsOf(reading)]
-  const work = await withMaterials(reading, await CHAIN_WORK.all(reading))
-  const chainWork = groupBy(work, ({ order_id }) => order_id)
-  const picked = await pickedGoods(reading)
-  const inProduction = await productionOf(reading, orders, needsFor, picked)
+  const workOfChain = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
+  const ownWork = groupBy(await unreceived(reading), ({ order }) => order)
+  const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
+  const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
+  async function addTo(quantities: Quantities, sku: string, qty: number, unit: string) {
+    add(quantities, sku, (await inStockUnitIfKnown(reading, { qty, unit }, stock.get(sku) ?? {})) ?? 0)
+  }
+  /** Takes off what a work order has got, and hasn't `used` for what it has made. */
+  async function takeOff(needs: Quantities, no: string, used: readonly Need[] = []) {
+    const left: Quantities = new Map()
+    for (const { sku, qty, unit, instead } of (picks.get(no) ?? []).flatMap(({ items }) => items))
+      await (instead ? addTo(left, instead.sku, instead.qty, '') : addTo(left, sku, qty, unit))
+    for (const { sku, qty } of used) add(left, sku, -qty)
+    for (const [sku, qty] of left) add(needs, sku, -Math.max(0, qty))
+  }
 
   const materials: Quantities = new Map()
   /** In the stores, customers' goods are promised. Below 0 is what the company's own work orders will bring there. */
   const promised: Quantities = new Map()
-  const promise = async (sku: string, qty: number, unit: string) =>
-    qty && add(promised, sku, await picked.inStock({ sku, name: '', qty, unit }))
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   const unbilled: OrderLine[] = []
   let so_count = 0
-  for (const order of open)
-    for (const line of order.items)
-      await promise(
-        line.dispatched?.sku ?? line.product_code,
-        order.own ? -unmadeOf(line) : undeliveredOf(line),
-        line.unit,
-      )
-  for (const order of orders) {
-    const works = chainWork.get(order.id) ?? []
-    const progress = [inProduction.get(order.id) ?? [], await inChain(order, works, picked)].flat()
-    const { unmade } = progress[0]!
-    const own = order.items.flatMap((line, item) =>
-      unmade[item] ? { ...line, dd: order.dd, qty: unmade[item] } : [],
-    )
-    const needs: Quantities = new Map()
-    const unknown = own.filter((line) => !addAll(needs, needsFor(line, line.qty)))
-    for (const each of works) {
-      const left = each.part && WO_STATES[each.status].open ? leftOf(each) : 0
-      if (!left) continue
-      addAll(needs, needsFor(madeBy(order, each), left))
-      await promise(each.part!, -left, each.unit)
+  for (const order of (await CHAIN_ORDERS.open(reading)).filter(meant)) {
+    for (const line of order.items) {
+      const waiting = order.own ? -unmadeOf(line) : undeliveredOf(line)
+      if (waiting) await addTo(promised, line.dispatched?.sku ?? line.product_code, waiting, line.unit)
     }
-    const missing = [...needs].flatMap(([sku, qty]) => {
-      const there = sum(progress, ({ atHand }) => atHand.get(sku) ?? 0)
-      const rest = round(qty - Math.max(0, there), 6)
-      return rest > 0 ? [[sku, rest] as const] : []
-    })
+    if (!SO_STATES[order.status].unmade) continue
+    const own = ownWork.get(order.order_no) ?? []
+    // What has been reported, but not received yet, needn't be made again.
+    const items = own.reduce((made, { ready, item }) => withMade(made, ready, item), order.items)
+    const unmade = items.map((line) => ({ ...line, dd: order.dd, qty: unmadeOf(line) }))
+    const needs: Quantities = new Map()
+    const unknown = unmade.filter((line) => line.qty && !addAll(needs, needsFor(line, line.qty)))
+    for (const work of workOfChain.get(order.id) ?? []) {
+      const [made, left] = [madeBy(order, work), leftOf(work)]
+      await takeOff(needs, work.wo_no, needsFor(made, work.qty - left))
+      if (!work.part) continue
+      addAll(needs, needsFor(made, left))
+      await addTo(promised, work.part, -left, work.unit)
+    }
+    for (const { no, used, item } of own) {
+      const parts = partsOf(order, used, item)
+      await takeOff(
+        needs,
+        no,
+        order.items.flatMap((line, at) => needsFor(line, parts[at]!) ?? []),
+      )
+    }
+    const missing = [...needs].filter(([, qty]) => round(qty, 6) > 0)
     if (!missing.length && !unknown.length) continue
-    for (const [sku, qty] of missing) add(materials, sku, qty)
-    lines.push(...own)
+    for (const [sku, qty] of missing) add(materials, sku, round(qty, 6))
+    lines.push(...unmade.filter(({ qty }) => qty))
     unbilled.push(...unknown)
     so_count++
   }
@@ -111,86 +116,6 @@ export async function openDemand(
     return { product_code, product_name: nameOf(own[0]!, bills), qty: sum(own, ({ qty }) => qty), due_date }
   })
   return { items, miss: namesOf(unbilled), materials, promised, so_count }
-}
-
-/** How far an order is: what each of its lines still lacks, and the materials that lie ready for that. */
-interface Progress {
-  unmade: number[]
-  atHand: Quantities
-}
-
-type Picked = Awaited<ReturnType<typeof pickedGoods>>
-
-/** What was picked for work orders, by their numbers, and how to count it as the stock does. */
-async function pickedGoods(reading: InCompany) {
-  const byWork = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
-  return {
-    /** What stands for another material counts as that. */
-    of: (wo: string) =>
-      (byWork.get(wo) ?? []).flatMap(({ items }) =>
-        items.map(({ instead, ...item }) => (instead ? { name: '', unit: '', ...instead } : item)),
-      ),
-    inStock: async (item: MaterialPick['items'][number]) =>
-      (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? 0,
-  }
-}
-
-async function inChain(
-  { items }: ChainOrder,
-  work: readonly ChainWorkOrder[] = [],
-  picked: Picked,
-): Promise<Progress> {
-  const atHand: Quantities = new Map()
-  for (const each of work) {
-    const left = leftOf(each) / each.qty
-    if (!left) continue
-    // Pieces that have only passed the first steps have their material already.
-    const taken: Quantities = new Map()
-    for (const item of picked.of(each.wo_no)) add(taken, item.sku, await picked.inStock(item))
-    for (const { sku, need_qty } of each.mats)
-      add(atHand, sku, Math.max(0, (taken.get(sku) ?? 0) - need_qty * (1 - left)))
-  }
-  return { unmade: items.map(unmadeOf), atHand }
-}
-
-const unreceived = WORKORDERS.derived((workOrder) => {
-  const { no, order, item, done, inDone, receipt } = workOrder
-  const received = Math.min(done, receipt?.qty ?? 0)
-  return inDone ? undefined : { no, order, item, done, received, spoilt: spoiltOf(workOrder) }
-})
-
-/**
- * What is left to make of the orders that production makes, by their ids, and the materials that it has for them already. A work
- * order whose goods were received has nothing left of its materials, also where some of its pieces were spoilt.
- */
-async function productionOf(
-  reading: InCompany,
-  orders: readonly ChainOrder[],
-  needsFor: NeedsFor,
-  picked: Picked,
-) {
-  const found = new Map<number, Progress>()
-  const dispatched = orders.filter(isDispatched)
-  if (!dispatched.length) return found
-  const running = await unreceived(reading)
-  const work = groupBy(running, ({ order }) => order)
-  for (const order of dispatched) {
-    const own = work.get(order.order_no) ?? []
-    const atHand: Quantities = new Map()
-    for (const item of own.flatMap(({ no }) => picked.of(no)))
-      add(atHand, item.sku, await picked.inStock(item))
-    let { items } = order
-    for (const { item, done, received, spoilt } of own) {
-      // What has been reported, but not received yet, needn't be made again.
-      items = withMade(items, done - received, item)
-      // Spoilt pieces have used up materials too.
-      for (const [at, qty] of partsOf(order, done + spoilt, item).entries())
-        for (const need of needsFor(order.items[at]!, qty) ?? []) add(atHand, need.sku, -need.qty)
-    }
-    found.set(order.id, { unmade: items.map(unmadeOf), atHand })
-  }
-  return found
 }
 
 /** Adds what a line needs. Answers whether anybody knows it. */
