@@ -6,7 +6,7 @@ import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
 import { logReport } from './assembly/routings'
 import { demoGoods } from './assembly/demo'
-import { logAssembly, logOutput } from './records'
+import { logAssembly, SEMI_OUTPUTS } from './records'
 
 export async function workForTheDemo({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
@@ -18,7 +18,7 @@ export async function workForTheDemo({ sql }: Change) {
     { ...demoGoods('S-002'), qty: 1300, wo: 'WO-2202', note: '烫金工序产出' },
   ]
   for (const [at, output] of outputs.entries())
-    await logOutput(change, { ...output, ...stamps, no: monthly('SP')(at + 1), date: dayText(at - 3) })
+    await SEMI_OUTPUTS.put(change, { ...output, ...stamps, no: monthly('SP')(at + 1), date: dayText(at - 3) })
 
   const goods = { semi: { ...demoGoods('S-002'), qty: 500 }, fg: { ...demoGoods('F-002'), qty: 500 } }
   await logAssembly(

@@ -1,10 +1,10 @@
 /** The lists that other parts of production read or add to. */
 import { outflowsOf } from '../../../api/production/materials/assembly/rules'
-import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
+import type { Assembly, Goods } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { type Amount, together } from '../../../api/warehouse/units'
+import { together } from '../../../api/warehouse/units'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
@@ -28,86 +28,38 @@ export const SEMI_COST = list('semiCosts', {
 })
 export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })
 
-/** These logs change only by the functions below, so that their totals stay true. */
 export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
 export const ASSEMBLIES = list('assemblies', { read, of: ({ wo }) => wo, at: ({ date }) => date })
 
-export const totalsTables = madeIn(
-  2,
-  // The logs grow for ever, so their sums are kept beside them, each unit by itself.
-  `create table line_side_totals (
-    company bigint not null, name text not null, unit text not null, total double precision not null,
-    primary key (company, name, unit))`,
-)
+/** The table held sums of these two lists. */
+export const totalsTables = [...madeIn(2), 'drop table if exists line_side_totals']
 
-type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled'
+const cameIn = SEMI_OUTPUTS.derived(({ qty, unit }) => ({ qty, unit }))
+const wentOut = ASSEMBLIES.derived((entry) => {
+  const [semis, made] = [outflowsOf(entry), ASSEMBLY_STATES[entry.st].made ? [entry.fg] : []]
+  const amounts = (goods: readonly Goods[]) => goods.map(({ qty, unit }) => ({ qty, unit }))
+  return { semis: amounts(semis), made: amounts(made) }
+})
 
-async function addToTotal({ sql, session }: InCompany, name: Total, { qty, unit }: Amount, times: 1 | -1) {
-  await sql`insert into line_side_totals (company, name, unit, total)
-    values (${session.company}, ${name}, ${unit}, ${times * qty})
-    on conflict (company, name, unit) do update set total = line_side_totals.total + excluded.total`
+/** What has ever come into the line-side store and left it, in how many movements, and what was assembled. */
+export async function lineSideTotals(reading: InCompany) {
+  const [outputs, entries] = [await cameIn(reading), await wentOut(reading)]
+  const semis = entries.flatMap((entry) => entry.semis)
+  const assembled = together(entries.flatMap(({ made }) => made))
+  return { in: together(outputs), out: together(semis), count: outputs.length + semis.length, assembled }
 }
 
-export async function totalOf({ sql, session }: InCompany, name: Total) {
-  return together(
-    await sql<Amount>`select unit, total as qty from line_side_totals
-      where company = ${session.company} and name = ${name}`,
-  )
-}
-
-export async function movements(reading: InCompany) {
-  const [count] = await totalOf(reading, 'movements')
-  return count?.qty ?? 0
-}
-
-const MOVEMENT = { qty: 1, unit: '' }
-
-async function countOutput(change: InCompany, output: SemiOutput, times: 1 | -1 = 1) {
-  await addToTotal(change, 'semiIn', output, times)
-  await addToTotal(change, 'movements', MOVEMENT, times)
-}
-
-async function countAssembly(
-  change: InCompany,
-  entry: Pick<Assembly, 'st' | 'semi' | 'items' | 'fg'>,
-  times: 1 | -1 = 1,
-) {
-  for (const semi of outflowsOf(entry)) {
-    await addToTotal(change, 'semiOut', semi, times)
-    await addToTotal(change, 'movements', MOVEMENT, times)
-  }
-  if (ASSEMBLY_STATES[entry.st].made) await addToTotal(change, 'assembled', entry.fg, times)
-}
-
-export async function logOutput(change: InCompany, output: SemiOutput) {
-  await countOutput(change, output)
-  return SEMI_OUTPUTS.put(change, output)
-}
-
-export async function logAssembly(
+export const logAssembly = (
   change: InCompany,
   entry: Omit<Assembly, 'id' | 'date' | 'at'> & { id?: number },
   at = momentOf(change),
-) {
-  await countAssembly(change, entry)
-  return ASSEMBLIES.put(change, { id: newId(), ...entry, date: at.slice(0, 10), at })
-}
-
-export async function dropOutput(change: InCompany, output: SemiOutput) {
-  await SEMI_OUTPUTS.remove(change, output.no)
-  await countOutput(change, output, -1)
-}
-
-export async function dropAssembly(change: InCompany, assembly: Assembly) {
-  await ASSEMBLIES.remove(change, assembly.id)
-  await countAssembly(change, assembly, -1)
-}
+) => ASSEMBLIES.put(change, { id: newId(), ...entry, date: at.slice(0, 10), at })
 
 /** The report was a mistake, and what it took lies at the line again. */
 export async function dropStepIssues(change: InCompany, report: string) {
   // They belong to no work order.
   const own = (await ASSEMBLIES.all(change, { of: '—' })).filter(({ no }) => no === `PK-${report}`)
-  for (const issue of own) await dropAssembly(change, issue)
+  for (const { id } of own) await ASSEMBLIES.remove(change, id)
 }
 
 /** Logs that a reported step took a semi-finished good from the line-side store. The caller books the stock. */

@@ -254,9 +254,6 @@ const state = () =>
       owed: await sql`select order_no, amount from receivables where company = ${company} order by order_no, amount`,
       inspections:
         await sql`select source_no, qty, result from inspection_orders where company = ${company} order by id`,
-      atLine:
-        await sql`select name, unit, total from line_side_totals where company = ${company} and total <> 0
-        order by name, unit`,
       output:
         await sql`select op, sum(good) as good, sum(bad) as bad, sum(finished) as finished from work_days
         where company = ${company} group by op having sum(good + bad + finished) > 0 order by op`,

@@ -48,15 +48,11 @@ import {
   ASSEMBLY_ROUTINGS,
   ASSEMBLIES,
   edit,
-  dropAssembly,
-  dropOutput,
+  lineSideTotals,
   logAssembly,
-  logOutput,
-  movements,
   read,
   SEMI_COST,
   SEMI_OUTPUTS,
-  totalOf,
 } from '../records'
 
 export const lineSide: Endpoints<LineSideApi> = {
@@ -64,7 +60,7 @@ export const lineSide: Endpoints<LineSideApi> = {
     right: read,
     run: async (reading) => ({
       today: together(await SEMI_OUTPUTS.all(reading, { during: dayText() })),
-      assembled: await totalOf(reading, 'assembled'),
+      assembled: (await lineSideTotals(reading)).assembled,
       semis: semiOfLine(await lineStock(reading)),
       outputs: {
         count: await SEMI_OUTPUTS.count(reading),
@@ -84,10 +80,9 @@ export const lineSide: Endpoints<LineSideApi> = {
       const outputs = await SEMI_OUTPUTS.all(reading, { newest })
       // An assembly without semi-finished parts leaves no row, so more of them are read than are shown.
       const assemblies = await ASSEMBLIES.all(reading, { newest: 5 * newest })
+      const { assembled: _, ...totals } = await lineSideTotals(reading)
       return {
-        in: await totalOf(reading, 'semiIn'),
-        out: await totalOf(reading, 'semiOut'),
-        count: await movements(reading),
+        ...totals,
         newest: semiLedger(outputs.toReversed(), assemblies.toReversed()).slice(0, newest),
       }
     },
@@ -121,7 +116,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         rel: madeText(name),
         serves: { kind: 'made', party: body.by.trim() },
       })
-      const output = await logOutput(change, {
+      const output = await SEMI_OUTPUTS.put(change, {
         no,
         wo,
         sku,
@@ -260,7 +255,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
       await moveBack(own, [paper], { as: 'line' })
-      await dropOutput(change, output)
+      await SEMI_OUTPUTS.remove(change, no)
       await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, { day: date, by: output.filedBy })
     },
   },
@@ -291,7 +286,7 @@ async function takeBackAssembly(change: Acting, id: number, papers: Papers) {
   const assembly = await assemblyOf(change, id)
   const semis = outflowsOf(assembly).map(({ sku, qty, unit }) => ({ sku, wh: LINE_STORE, qty, unit }))
   await moveBack(change, papers, { as: 'other' }, semis)
-  await dropAssembly(change, assembly)
+  await ASSEMBLIES.remove(change, id)
 }
 export const assemblyUndo = onWholeUndo('assembled', (change, id, papers) =>
   takeBackAssembly(change, Number(id), papers),
