@@ -4,12 +4,12 @@ import { SHIFT_HOURS } from '../../../api/production/materials/running/rules'
 import type { FedLine } from '../../../api/production/materials/running/lines'
 import { button, panel } from '../../kit/page'
 import type { Line } from '../../../api/production/structure/lines'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { apiGet } from '../../shell/requests/rest'
 import { begunBy, state } from '../../shell/session/user'
 import { drawPage, show, to } from '../../shell/routing/routing'
 import { noLines } from '../structure/pieces'
-import { loose, toMes } from './pieces'
+import { toMes } from './pieces'
 
 /** Every line with what its steps use. */
 export const loadFedLines = () => apiGet('/mat/lines')
@@ -44,5 +44,5 @@ export function shiftField(changed: () => void) {
       changed()
     },
   )
-  return () => panel(loose(shift.fields()))
+  return () => section('', shift.fields())
 }

@@ -70,6 +70,3 @@ export const nameCell = ({ name }: { name: string }) => html`<span class="wraps"
 
 /** Chips that wrap. */
 export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`
-
-/** Fields that stand without a button of their own. */
-export const loose = (fields: View) => html`<div class="form">${fields}</div>`

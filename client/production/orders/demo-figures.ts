@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { barRow, kpi, kpis, tag } from '../../kit/records'
-import { callout, card, empty } from '../../kit/page'
+import { callout, card, empty, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 
 const MACHINES = [
@@ -82,9 +82,6 @@ export function demoFigures(operations: string[], dept?: string) {
         ),
       )}
     </div>`,
-    card(
-      '质量追溯',
-      alerts.length ? html`<div class="wo-stack">${alerts}</div>` : empty('本部门暂无追溯批次'),
-    ),
+    card('质量追溯', alerts.length ? stack(...alerts) : empty('本部门暂无追溯批次')),
   ]
 }

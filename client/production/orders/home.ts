@@ -10,7 +10,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
-import { button, link, card, empty } from '../../kit/page'
+import { button, link, card, empty, note, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/records'
 import { table } from '../../kit/table'
@@ -93,11 +93,11 @@ function linePanel(draw: () => void) {
   const choices = LINES.map((each) => [each.id, each.name] as const)
   return card(
     '🗺 产线模拟图',
-    html`<div class="wo-stack">
-      <p class="note">工序 · 流速 · 开机状态</p>
-      ${LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : noLines()}
-      ${line ? strip(line) : nothing}
-    </div>`,
+    stack(
+      note('工序 · 流速 · 开机状态'),
+      LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : noLines(),
+      line ? strip(line) : nothing,
+    ),
     link('全屏 ›', () => show('vLineMap')),
   )
 }

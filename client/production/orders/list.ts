@@ -131,7 +131,7 @@ function pickTable(picks: MaterialPick[]) {
       [
         '物料',
         ({ items }) =>
-          html`<span class="wo-wraps"
+          html`<span class="wraps"
             >${items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`).join('、')}</span
           >`,
         'name',

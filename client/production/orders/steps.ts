@@ -1,6 +1,6 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { percentDone, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import type {
@@ -17,7 +17,7 @@ import { ymd } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -106,10 +106,9 @@ export async function vDispatch(orderId: string) {
   const draw = (): void =>
     drawPage(
       { back: ['返回订单详情', () => show('openOrder', orderId)], title: '📋 派工安排生产', sub: orderText },
-      panel(
-        products.length > 1
-          ? html`<div class="form">${choice.fields()}</div>`
-          : facts(['订单 / 产品', orderText]),
+      section(
+        '',
+        products.length > 1 ? choice.fields() : facts(['订单 / 产品', orderText]),
         products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
       ),
       stocked &&
@@ -152,27 +151,29 @@ export async function vPickNew(woNo: string) {
     (row) =>
       [keyOf(row), `${names.get(row.sku)}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )
-  const material = form(
-    { key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }) },
+  const pick = form(
+    {
+      key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }),
+      qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
+      by: handlerField('领料人'),
+    },
     () => draw(),
   )
-  const rest = form({
-    qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
-    by: handlerField('领料人'),
-  })
-  async function submit() {
-    const chosen = await material.complete()
-    const values = chosen && (await rest.complete())
-    if (values) await submitPick(chosen.key, { no: woNo, ...values, seen: seenOf(newest, 'newest') })
-  }
   const draw = (): void =>
     drawPage(
       { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
       panel(
-        html`<div class="form">
-          ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
-          ${button('确认领料 · 扣减库存', submit, 'main')}
-        </div>`,
+        pick.view(
+          '确认领料 · 扣减库存',
+          ({ key, ...values }) => submitPick(key, { no: woNo, ...values, seen: seenOf(newest, 'newest') }),
+          {
+            laidOut: () => [
+              pick.fields('key'),
+              facts(['当前库存', openPick(pick.draft.key)]),
+              pick.fields('qty', 'by'),
+            ],
+          },
+        ),
       ),
       button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
       button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),

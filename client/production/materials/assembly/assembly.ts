@@ -18,9 +18,9 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { button, callout, card, panel, notes } from '../../../kit/page'
+import { button, callout, panel, notes } from '../../../kit/page'
 import { fmt, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { loadLists, newestIn } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
@@ -132,17 +132,17 @@ function needsTable(title: string, needs: PartNeed[]) {
     !okWh ? '该仓无货' : unfit ? `库存按「${unfit}」计量` : `缺 ${fmt(short)}`
   const enough = ({ row, wantWh }: PartNeed) => (row!.wh === wantWh ? '够' : `够（${whOf(row!.wh).name}）`)
   const status = (need: PartNeed) => (need.ok ? toned(enough(need), 'green') : toned(lacks(need), 'red'))
-  return html`<div class="mat-part">
-    <h3>${title}</h3>
-    ${table(needs, [
+  return [
+    html`<b>${title}</b>`,
+    table(needs, [
       ['类型', ({ kind }) => kindTag(kind), 'state'],
       ['物料', nameCell, 'name'],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],
       ['库存', ({ stock }) => stock, 'n'],
       ['状态', status, 'state'],
-    ])}
-  </div>`
+    ]),
+  ]
 }
 
 function routingPanels(routing: AssemblyRouting, good: FinishedGood) {
@@ -221,8 +221,8 @@ export async function vAsmNew() {
   const draw = (): void =>
     drawPage(
       { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
-      card('① 消耗半成品', html`<div class="form">${entry.fields('semi', 'used')}</div>`),
-      card('② 产出成品', html`<div class="form">${entry.fields('fg', 'made', 'wh')}</div>`),
+      section('① 消耗半成品', entry.fields('semi', 'used')),
+      section('② 产出成品', entry.fields('fg', 'made', 'wh')),
       hint(entry.draft),
       notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
       button('确认组装并入库', submit, 'main'),

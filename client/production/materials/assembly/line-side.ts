@@ -9,21 +9,10 @@ import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
 import { together } from '../../../../api/warehouse/units'
 import { figuresText } from '../../../kit/amounts'
-import {
-  actions,
-  adding,
-  button,
-  ways,
-  callout,
-  card,
-  panel,
-  heading,
-  notes,
-  type View,
-} from '../../../kit/page'
+import { actions, adding, button, ways, callout, card, heading, notes, type View } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { myName, ifMay, may } from '../../../shell/session/user'
 import { worded } from '../../../shell/words/industry-words'
@@ -39,7 +28,7 @@ import { lowCodes, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/rec
 import { quantityField, titleLine } from '../../orders/pieces'
 import { mayTakeBack } from '../../mistyped'
 import { ROUTINGS } from '../../structure/records'
-import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
+import { nameCell, plus, stacked, toLineWork } from '../pieces'
 import { seenOf } from '../../../kit/edits'
 
 export function semiChoices() {
@@ -209,8 +198,9 @@ export async function vSemiIn() {
     by: field.text('录入人', { value: myName(), max: 40 }),
   })
   const chosen = () => steps[source.draft.step ?? 0]
-  const stepHint = (step = chosen()?.step) =>
-    step
+  const stepHint = () => {
+    const step = chosen()?.step
+    return step
       ? callout(
           html`<span class="mat-lines"
             >本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b> · 标准 ${fmt(step.outQty)} ${step.outUnit}
@@ -218,13 +208,14 @@ export async function vSemiIn() {
           >`,
         )
       : nothing
+  }
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
     saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo, seen: seenOf(newest, 'newest') }),
   )
   const draw = (): void =>
     drawPage(
       { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-      panel(loose([source.fields(), older, stepHint(), entry])),
+      section('', source.fields(), older, stepHint(), entry),
     )
   draw()
 }

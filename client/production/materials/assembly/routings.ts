@@ -15,10 +15,20 @@ import {
   partsOfSteps,
   readParts,
 } from '../../../../api/production/materials/assembly/rules'
-import { actionBar, adding, button, callout, card, panel, empty, heading } from '../../../kit/page'
+import {
+  actionBar,
+  adding,
+  button,
+  callout,
+  card,
+  empty,
+  heading,
+  sideBySide,
+  stack,
+} from '../../../kit/page'
 import { fmt, tag, toned, row, rows } from '../../../kit/records'
 import { Editor } from '../../../kit/edits'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
@@ -29,7 +39,7 @@ import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
 import { firstOf } from '../../orders/pieces'
 import { isTouched } from '../../structure/pieces'
-import { fixed, goodsChoices, hourly, loose, marks, money, noRegister, toLineWork } from '../pieces'
+import { fixed, goodsChoices, hourly, marks, money, noRegister, toLineWork } from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {
@@ -112,19 +122,19 @@ export async function vAsmEdit(code: string) {
   const stepPanel = (step: StepForm, at: number) =>
     card(
       `工序 ${at + 1}`,
-      loose([
-        html`<div class="mat-fields">${step.fields('name', 'crew')}</div>`,
+      stack(
+        sideBySide(step.fields('name', 'crew')),
         step.fields('workMode', 'mats'),
-        html`<div class="mat-fields">${step.fields('energy', 'rate', 'price')}</div>`,
-        html`<div class="mat-fields">${step.fields('kw', 'motors', 'flow')}</div>`,
+        sideBySide(step.fields('energy', 'rate', 'price')),
+        sideBySide(step.fields('kw', 'motors', 'flow')),
         step.fields('desc'),
-      ]),
+      ),
       button('删除', () => (steps.splice(at, 1), draw()), 'small danger'),
     )
   const draw = (): void =>
     drawPage(
       head,
-      panel(loose(general.fields())),
+      section('', general.fields()),
       heading(`组装工序（${steps.length}）`),
       repeat(steps, (step) => step, stepPanel),
       actionBar(

@@ -6,7 +6,7 @@ import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/
 import { button, callout, card, link, panel, empty, notes } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/session/user'
@@ -22,7 +22,6 @@ import {
   costText,
   headed,
   lacking,
-  loose,
   masterPrice,
   money,
   nameCell,
@@ -66,15 +65,13 @@ export async function vBOM() {
         kpi('含损耗率', '已计入', '', '按物料设置'),
       ),
       manyCards(recipes, recipeCard, { line: 330 }),
-      card(
+      section(
         '按订单算料',
-        loose([
-          order.fields(),
-          needsTable(
-            recipes.find((each) => each.code === code)!,
-            Math.max(qty, 0),
-          ),
-        ]),
+        order.fields(),
+        needsTable(
+          recipes.find((each) => each.code === code)!,
+          Math.max(qty, 0),
+        ),
       ),
     )
   }
@@ -105,9 +102,9 @@ function needsTable(recipe: ListedRecipe, qty: number) {
     const need = itemNeed(recipe, item, qty)
     return { ...item, need, cost: need * masterPrice(item.sku) }
   })
-  return html`<div class="mat-part">
-    <h3>生产 ${fmt(qty)} ${recipe.unit} · 需料与库存对比</h3>
-    ${table(
+  return [
+    html`<b>生产 ${fmt(qty)} ${recipe.unit} · 需料与库存对比</b>`,
+    table(
       needs,
       [
         ['物料', nameCell],
@@ -117,8 +114,8 @@ function needsTable(recipe: ListedRecipe, qty: number) {
         ['金额', ({ cost }) => pricedCost(cost), 'sum'],
       ],
       { total: ['材料成本合计', '', '', '', pricedCost(sum(needs, ({ cost }) => cost))] },
-    )}
-  </div>`
+    ),
+  ]
 }
 
 export async function vPickBOM(no: string) {

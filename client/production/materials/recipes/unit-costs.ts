@@ -5,14 +5,14 @@ import { LABOUR_RATE } from '../../../../api/production/materials/assembly/rules
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/production/materials/recipes/costs'
 import { actionBar, button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, to } from '../../../shell/routing/routing'
 import { costsLocked } from '../../orders/pieces'
-import { fixed, headed, loose, marks, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
+import { fixed, headed, marks, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
 
 export async function vSemiCost() {
   const head = { back: toLineWork(), title: '🧮 半成品成本结转', sub: '按工艺路线自动推算 · 与手工单价对比' }
@@ -87,7 +87,7 @@ export async function vFgCost() {
   const draw = (): void =>
     drawPage(
       head,
-      panel(loose(inputs.fields())),
+      section('', inputs.fields()),
       ...costCard(chosen(), state.costedPrice ?? 0),
       notes(
         '半成品成本按工序累计结转（原料+人工+能耗）',

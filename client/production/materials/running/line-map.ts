@@ -7,9 +7,9 @@ import type { FedLine, StepFeed } from '../../../../api/production/materials/run
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { button, buttons, card, panel, empty, notes, dotted } from '../../../kit/page'
+import { button, buttons, card, empty, notes, dotted } from '../../../kit/page'
 import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
@@ -21,7 +21,7 @@ import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine, wayToInputs } from '../lines'
-import { loose, marks, stacked, stateDot, toMes } from '../pieces'
+import { marks, stacked, stateDot, toMes } from '../pieces'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
 const TITLE = '🗺️ 产线模拟图'
@@ -51,7 +51,7 @@ export async function vLineMap(lineId?: string) {
   )
   drawPage(
     { back: toMes(), title: TITLE, sub: '工序布局 · 流速 · 开机状态' },
-    panel(loose(chooser.fields())),
+    section('', chooser.fields()),
     summary(line, stations),
     card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
     card('工位作业说明', instructions(line, stations)),

@@ -1,7 +1,7 @@
 /** A week's electricity, water and gas, with its alerts. Only the demonstration company has such a week. */
 import { html } from 'lit-html'
 import { round } from '../../../../api/money'
-import { button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { button, callout, card, panel, empty, notes, stack } from '../../../kit/page'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
@@ -44,17 +44,12 @@ export function vEnergyAlert() {
       kpi('偏离均值', withSign(deviation), '%', '用电波动', Math.abs(deviation) > 5 ? 'wn' : ''),
       kpi('预计可省', '¥3,880', '/月', '节能措施合计'),
     ),
-    card(
-      '当前告警',
-      html`<div class="wo-stack">
-        ${alerts.length ? panels : callout('✅ 当前能耗正常，无异常告警', 'green')}
-      </div>`,
-    ),
+    card('当前告警', stack(alerts.length ? panels : callout('✅ 当前能耗正常，无异常告警', 'green'))),
     card(
       '节能建议',
       table(MEASURES, [
         ['措施', ([name]) => name],
-        ['说明', ([, about]) => html`<span class="wo-wraps">${about}</span>`],
+        ['说明', ([, about]) => html`<span class="wraps">${about}</span>`],
         ['预计节省', ([, , saving]) => saving, 'sum'],
       ]),
     ),

@@ -10,7 +10,7 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { StockLevel } from '../../../../api/warehouse/stock'
 import { amountsText } from '../../../kit/amounts'
-import { button, ways, callout, card, type View, dotted } from '../../../kit/page'
+import { button, ways, callout, card, type View, dotted, stack } from '../../../kit/page'
 import { nowHM, todayHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, progress, tag, toned, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -78,7 +78,7 @@ export async function vBoard() {
       kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
       kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
     ),
-    panels.length ? card('异常提醒', html`<div class="wo-stack">${panels}</div>`) : nothing,
+    panels.length ? card('异常提醒', stack(...panels)) : nothing,
     card(
       '产线实时状态',
       table(

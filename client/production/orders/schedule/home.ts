@@ -34,7 +34,7 @@ export function vSchedHome() {
 
 function ordersView() {
   return [
-    adding('＋ 新建工单', () => openOrderForm(vSchedHome)),
+    adding('＋ 新建工单', openOrderForm),
     card(`全部工单（${PLANNED_ORDERS.length}）`, rows(PLANNED_ORDERS, orderCard, '暂无工单')),
   ]
 }
@@ -60,10 +60,8 @@ function orderCard(order: PlannedOrder) {
     ],
     buttons: [
       nextStep(order),
-      st === '排产中'
-        ? nothing
-        : button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => advance(order, vSchedHome), 'small'),
-      button('删除', () => deleteOrder(order, vSchedHome), 'small danger'),
+      st === '排产中' ? nothing : button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => advance(order), 'small'),
+      button('删除', () => deleteOrder(order), 'small danger'),
     ],
   })
 }
@@ -72,11 +70,11 @@ function orderCard(order: PlannedOrder) {
 const dueOf = ({ due, created }: PlannedOrder) => shortDay(wholeDate(due, created))
 
 function nextStep(order: PlannedOrder) {
-  if (order.st === '排产中') return button('▶ 开始生产', () => advance(order, vSchedHome), 'small main')
-  if (order.st === '生产中') return button('✔ 完成报工', () => openReport(order, vSchedHome), 'small main')
+  if (order.st === '排产中') return button('▶ 开始生产', () => advance(order), 'small main')
+  if (order.st === '生产中') return button('✔ 完成报工', () => openReport(order), 'small main')
   if (order.st !== '已延期') return html`<span class="note wo-ended">已结束</span>`
   const text = order.delayReason ? `⚠ 原因: ${order.delayReason}` : '⚠ 填延期原因'
-  return button(text, () => askReason(order, vSchedHome), 'small')
+  return button(text, () => askReason(order), 'small')
 }
 
 function boardView() {
@@ -93,14 +91,7 @@ function boardView() {
   )
   return [
     heading('排产看板（按设备）'),
-    panels.length
-      ? panels
-      : panel(
-          empty(
-            '暂无排产',
-            button('＋ 新建工单', () => openOrderForm(vSchedHome), 'small main'),
-          ),
-        ),
+    panels.length ? panels : panel(empty('暂无排产', button('＋ 新建工单', openOrderForm, 'small main'))),
   ]
 }
 

@@ -17,7 +17,7 @@ import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
-import { drawUnlocked, toastIfKept } from './pieces'
+import { drawUnlocked, finish } from './pieces'
 import { LOCAL_MATERIALS, LOCAL_MOVEMENTS, moveMaterial, nextNo, saveMaterials } from './records'
 import type { LocalMaterial, Movement } from './types'
 
@@ -125,9 +125,7 @@ function openMaterialForm() {
         spec: '',
         note,
       })
-      box.close()
-      toastIfKept(saveMaterials(), '已新增')
-      return draw()
+      return finish(box, saveMaterials(), '已新增')
     }),
   )
 }
@@ -147,9 +145,7 @@ function openMovementForm(material: LocalMaterial, type: Movement['type']) {
       if (!held) return toast(GONE, false)
       if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
       moveMaterial(held, type, qty, values.note || purpose)
-      box.close()
-      toastIfKept(saveMaterials(), `${way}成功`)
-      return draw()
+      return finish(box, saveMaterials(), `${way}成功`)
     }),
   )
 }

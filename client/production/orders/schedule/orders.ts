@@ -1,16 +1,16 @@
-/** What a planner does to the schedule's orders. Each of these redraws by `changed`. */
+/** What a planner does to the schedule's orders. */
 import { asOptions } from '../../../kit/choices'
-import { ask, type Layer, sheet } from '../../../kit/dialogs'
+import { ask, sheet } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/page'
 import { asStored } from '../../../shell/words/demo-words'
 import { worded } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
-import { here } from '../../../shell/routing/routing'
+import { here, redraw } from '../../../shell/routing/routing'
 import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../pieces'
-import { toastIfKept } from './pieces'
+import { finish } from './pieces'
 import {
   addFinished,
   addSemiFinished,
@@ -25,8 +25,6 @@ import {
 } from './records'
 import type { PlannedOrder, ScheduleStatus } from './types'
 
-type Changed = () => void
-
 const GONE = '未找到工单'
 
 const OPERATIONS = ['印刷', '烫金', '模切', '装订', '裁切', '烘干']
@@ -39,7 +37,7 @@ export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
   已延期: '生产中',
 }
 
-export async function openOrderForm(changed: Changed) {
+export async function openOrderForm() {
   await here(loadLists(DEVICES))
   const entry = form({
     product: field.text('产品名称 *', { hint: worded('如 精装画册 A4'), max: 60 }),
@@ -66,7 +64,7 @@ export async function openOrderForm(changed: Changed) {
   sheet('＋ 新建生产工单', (box) =>
     entry.view('创建工单', ({ qty, mat = '', ...values }) => {
       if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
-      return finish(box, changed, addOrder({ ...values, qty, mat }), '工单已创建')
+      return finish(box, addOrder({ ...values, qty, mat }), '工单已创建')
     }),
   )
 }
@@ -81,22 +79,22 @@ export function addOrder(entered: Omit<PlannedOrder, 'no' | 'code' | 'done' | 's
   return saveAll(PLANNED_ORDERS)
 }
 
-export function advance(order: PlannedOrder, changed: Changed) {
+export function advance(order: PlannedOrder) {
   const held = PLANNED_ORDERS.now(order)
   if (held) held.st = NEXT_STATUS[held.st] ?? '生产中'
   PLANNED_ORDERS.save()
-  changed()
+  void redraw()
 }
 
-export async function deleteOrder(order: PlannedOrder, changed: Changed) {
+export async function deleteOrder(order: PlannedOrder) {
   const held = (await ask('确认删除该工单？')) && PLANNED_ORDERS.now(order)
   if (!held) return
   PLANNED_ORDERS.splice(PLANNED_ORDERS.indexOf(held), 1)
   PLANNED_ORDERS.save()
-  changed()
+  void redraw()
 }
 
-export function askReason(order: PlannedOrder, changed: Changed) {
+export function askReason(order: PlannedOrder) {
   const entry = form({
     reason: firstOf('主要原因', asOptions(REASONS)),
     more: field.text('补充说明', { hint: '可选', max: 200 }),
@@ -106,12 +104,12 @@ export function askReason(order: PlannedOrder, changed: Changed) {
       const held = PLANNED_ORDERS.now(order)
       if (!held) return toast(GONE, false)
       held.delayReason = more ? `${reason} · ${more}` : reason
-      return finish(box, changed, saveAll(PLANNED_ORDERS), '延期原因已保存')
+      return finish(box, saveAll(PLANNED_ORDERS), '延期原因已保存')
     }),
   )
 }
 
-export function openReport(order: PlannedOrder, changed: Changed) {
+export function openReport(order: PlannedOrder) {
   const label = `${order.outputType === '纯消耗' ? '消耗数量' : '已完成数量'}（总 ${order.qty}）`
   const entry = form({ total: field.number(label, { value: order.done, hint: '输入已完成数量' }) })
   sheet(`✔ 完成报工 · ${order.product}`, (box) =>
@@ -119,7 +117,7 @@ export function openReport(order: PlannedOrder, changed: Changed) {
       if (total === undefined) return toast('请输入数量', false)
       const booked = saveReport(order, Math.max(Math.trunc(total), 0))
       if ('refusal' in booked) return toast(booked.refusal, false)
-      return finish(box, changed, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
+      return finish(box, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
     }),
   )
 }
@@ -146,10 +144,4 @@ export function saveReport(
   const post = order.outputType === '半成品' ? addSemiFinished : addFinished
   if (added && order.outputType !== '纯消耗') kept.push(post(order.product, order.code, added))
   return { isKept: kept.every(Boolean), consumed: material !== undefined }
-}
-
-function finish(box: Layer, changed: Changed, isKept: boolean, text: string) {
-  box.close()
-  toastIfKept(isKept, text)
-  changed()
 }

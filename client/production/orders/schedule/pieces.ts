@@ -1,6 +1,6 @@
 /** What the schedule and its stores have in common on the screen. */
 import { button, locked, page, type View, toast } from '../../../kit/page'
-import { askText } from '../../../kit/dialogs'
+import { askText, type Layer } from '../../../kit/dialogs'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { typedNumber } from '../../../../api/money'
 import { drawScreen, redraw } from '../../../shell/routing/routing'
@@ -20,6 +20,13 @@ export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[])
 /** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */
 export function toastIfKept(isKept: boolean, text: string) {
   if (isKept) toast(text)
+}
+
+/** The same for what a form has entered. */
+export function finish(box: Layer, isKept: boolean, text: string) {
+  box.close()
+  toastIfKept(isKept, text)
+  return redraw()
 }
 
 export const TOO_MANY = '数量无效或超出库存'
