@@ -130,7 +130,7 @@ export async function isSame(change: Entering, found: Found) {
   throw new Refusal(question, 200, undefined, { id, same, other, drops: note ? undefined : drops })
 }
 
-const tellApart = ({ sql, session }: Entering, id: string) =>
+export const tellApart = ({ sql, session }: Entering, id: string) =>
   sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
     on conflict (company, id) do nothing`
 

@@ -64,3 +64,40 @@ test('whoever confirms a report reads its plan, hours and pay, and what is odd a
   await expect.element(page.getByText('请核对')).toBeVisible()
   await expect.element(page.getByText(waiting.doubt)).toBeVisible()
 })
+
+test('a confirmed report shows only the pieces that no earlier one holds', async () => {
+  openPage(screens)
+  enter()
+  const log = {
+    no: 'PR-2',
+    wo: 'WO-1',
+    by: '李小满',
+    worker: 'u3',
+    step: '冲压',
+    mode: '计件' as const,
+    unit: '件',
+    date: '',
+  }
+  const report = {
+    newest: 0,
+    user_name: '李小满',
+    wo_no: 'WO-1',
+    op_seq: 1,
+    op_name: '冲压',
+    machine: '',
+    remark: '',
+  }
+  const row = (id: number, qty: number) => ({
+    ...report,
+    ...{ id, wd: '2026-11-02', hm: '17:00', good_qty: 40, bad_qty: 0, unit: '件', status: '已确认' as const },
+    log: { ...log, qty, among: { entered: 40, reports: ['PR-1'] } },
+  })
+  answer({
+    'GET /prodreport/orders': { orders: [], more: false },
+    'GET /prodreport/list': { list: [row(1, 0), row(2, 10)] },
+  })
+  await show('vReport')
+  await expect.element(page.getByText('都已报过')).toBeVisible()
+  await expect.element(page.getByText('10 件', { exact: true })).toBeVisible()
+  await expect.element(page.getByText('填报 40 件，已记在 PR-1').first()).toBeVisible()
+})

@@ -247,11 +247,15 @@ const madeIn = ({ good_qty, unit, hours }: Pick<ListedReport, 'good_qty' | 'unit
 
 function ownRow(report: ListedReport, reload: () => unknown) {
   const { id, wo_no, op_name, machine, bad_qty, status, log } = report
+  // Only what no earlier report holds counts, and is paid.
+  const among =
+    log?.among && `填报 ${fmt(log.among.entered)} ${log.unit}，已记在 ${log.among.reports.join('、')}`
+  const counted = log?.among ? (log.qty ? `${fmt(log.qty)} ${log.unit}` : '都已报过') : madeIn(report)
   return row({
     key: id || log?.no,
     title: `${wo_no} · ${op_name}`,
-    text: `${enteredAt(report)} · ${machine || '—'}`,
-    end: html`<b>${madeIn(report)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
+    text: dotted(enteredAt(report), machine || '—', among),
+    end: html`<b>${counted}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
       ${undoReport(report, reload)}`,
   })
 }

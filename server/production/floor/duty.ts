@@ -23,6 +23,7 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { bookWork } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
+import { askIfRight } from '../work-done/doubts'
 import { bookShift, isAllNamed, unreportedOf } from '../work-done/shift-pieces'
 import { keepReported } from './progress'
 import { dutyKey, HELD_MATERIAL, ON_DUTY, STEP_DISPATCHES } from './records'
@@ -167,6 +168,9 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (before === undefined) refuse('这次下工没有上报产出')
       const at = (await findStep(change, code)) ?? refuse('这道工序已从工艺中删除，不能更正')
       const { outQty = 0 } = edited(ShiftOutput, shift, body)
+      const made = { day: dayOf(shift), worker, step: code, unit: stepUnit(at.routing, at.step) }
+      const lost = outQty > before && !at.step.unpaid && (await unreportedOf(change, made, outQty - before))
+      if (lost) await askIfRight(change, `其中 ${grouped(lost)}${made.unit} 没有报工，不计工资`)
       await keepShift(change, {
         ...shift,
         outQty,

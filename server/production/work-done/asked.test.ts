@@ -17,7 +17,8 @@ import { bookWork } from './book-work'
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
 
-const START = instantOf('2026-11-02 08:00')
+/** Each month begins after the one before: what is stored later has a higher id. */
+const startOf = (month: number) => instantOf('2026-11-02 08:00') + (month - 1) * 28 * DAY
 const PEOPLE = [11, 12, 13, 14, 15, 16]
 const WITHOUT_PHONE = [15, 16]
 const LEADER = 2
@@ -32,7 +33,8 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
       state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
       return Math.floor((state / 2_147_483_648) * end)
     }
-    vi.useFakeTimers({ toFake: ['Date'], now: START })
+    const start = startOf(seed)
+    vi.useFakeTimers({ toFake: ['Date'], now: start })
     const { inside, dispatch, rt } = await openPlant(app, 7800 + seed, '货架', [{}])
     const reports = { all: 0, byBoth: 0, asked: 0, askedInVain: 0, mistyped: 0 }
     const made = new Map<string, number>()
@@ -42,8 +44,8 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
     async function report(user: number, by: Worker, wo: string, qty: number, isKnown = false) {
       const twins: Record<string, 'same' | 'other'> = {}
       const road = user === LEADER ? '/proc/report' : '/floor/quick-report'
-      // With the first reports at a step, there is nothing to compare.
-      let typed = below(30) || reports.all < 2 ? qty : 10 * qty
+      // With the first report at a step, there is nothing to compare.
+      let typed = below(30) || !reports.all ? qty : 10 * qty
       const enter = () =>
         inside(async (change) => {
           const session = { ...change.session, user }
@@ -63,6 +65,7 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
           continue
         }
         isAsked = true
+        if (process.env.SHOW && !isKnown) console.log('ASK', dayText(), user, by.id, wo, qty, refusal.message)
         twins[id] = isKnown ? 'same' : 'other'
       }
       reports.all++
@@ -77,7 +80,7 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
 
     let order = { no: '', left: 0 }
     let nextMorning: (() => Promise<void>)[] = []
-    for (let day = START; day < START + 26 * DAY; day += DAY) {
+    for (let day = start; day < start + 26 * DAY; day += DAY) {
       if (!isWorkDay(new Date(day).toISOString())) continue
       const rounds: (typeof nextMorning)[] = [nextMorning, [], [], []]
       nextMorning = []
@@ -106,8 +109,8 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
     }
     for (const each of nextMorning) await each()
     if (process.env.MONTHS) console.log(typed, reports, Math.max(0, ...askedOn.values()))
-    // A leader who also types for people with phones is asked about each of them once a day, rarely twice, and so are they.
-    if (typed) expect(Math.max(0, ...askedOn.values())).toBeLessThanOrEqual(2)
+    // A leader who also types for people with phones is asked about each of them once a day, and so are they.
+    if (typed) expect(Math.max(0, ...askedOn.values())).toBeLessThanOrEqual(1)
     else expect(reports.askedInVain).toBeLessThanOrEqual(0.03 * reports.all)
     const logs = await inside((change) => PROCESS_LOGS.all(change))
     const paid = [...made.keys()].map((id) => sum(logs, (log) => (log.worker === id ? log.wage : 0)))

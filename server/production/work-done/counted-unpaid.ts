@@ -45,8 +45,8 @@ async function unpaidOn(reading: InCompany, { order, key, ...place }: OnOrder, {
   return unpaid < Infinity ? { report, unpaid: Math.min(unpaid, most) } : undefined
 }
 
-const isTheSame = (change: Booker, report: ProcessLog, { filedBy }: Entered) =>
-  isSameBatch(change, [report], { filedBy, unit: report.unit })
+const isTheSame = (change: Booker, report: ProcessLog, { filedBy, qty }: Entered) =>
+  isSameBatch(change, [report], { filedBy, qty, unit: report.unit })
 
 /** Whether a report on a work order speaks of this step, alone or with all others. */
 export const speaksOf = ({ rt, stepId, step }: ProcessLog, key: string) =>

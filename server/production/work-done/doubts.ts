@@ -11,12 +11,12 @@ import { dispatchedTo } from '../floor/progress'
 import { asOwn } from '../orders/chained'
 import { plannedIn } from './count-on-order'
 import type { Entered, Target } from './target'
-import { mostLately } from './work-moves'
+import { toldLately } from './work-moves'
 
 /** Nobody works for more hours on a day. */
 const LONGEST_DAY = 16
-/** Somewhat more than was planned, or than a worker makes at other times, is usual. */
-const USUAL = 2
+/** Somewhat more than was planned, or than a worker makes at other times, is usual. The first few reports tell less of that. */
+const [USUAL, FEW, AT_FIRST] = [2, 3, 5]
 
 /** Answers what its user has said to be right, though it looks wrong. Whoever confirms a worker's report reads that, too. */
 export async function askIfMeant(change: Booker, target: Target, work: Entered) {
@@ -38,21 +38,24 @@ export async function askIfRight(change: Entering, doubt: string) {
 }
 
 async function doubtAbout(reading: InCompany, { order, chained, key, ...place }: Target, entered: Entered) {
-  const { by, qty, unit, hours = 0 } = entered
+  const { by, qty, unit, hours = 0, corrects } = entered
   const pieces = (count: number) => figureText(count) + unit
   const { at } = place
   const work = at &&
     by && { rt: at.routing.code, stepId: at.step.id, qty, wo: '', worker: by.id, by: by.name }
   const plan = order ?? (chained && asOwn(chained)) ?? (work && (await dispatchedTo(reading, work)))
   const planned = plan && plannedIn(plan, place, unit)
-  const most = by?.id ? await mostLately(reading, { step: key, worker: by.id }) : undefined
+  const here = { step: key, but: corrects?.no }
+  const own = by?.id ? await toldLately(reading, { ...here, worker: by.id }) : []
+  const lately = by?.id && own.length <= FEW ? await toldLately(reading, here) : own
+  const most = Math.max(0, ...lately)
   const why = [
     planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,
-    most && qty > USUAL * most && `最近每次最多报 ${pieces(most)}`,
+    most > 0 && qty > (lately.length > FEW ? USUAL : AT_FIRST) * most && `最近每次最多报 ${pieces(most)}`,
   ].filter(Boolean)
   const doubts = [
     why.length && `本次报 ${pieces(qty)}，${why.join('，')}`,
-    hours > LONGEST_DAY && `实际工时 ${figureText(hours)} 小时`,
+    by && hours > LONGEST_DAY && `实际工时 ${figureText(hours)} 小时`,
   ]
   return doubts.filter(Boolean).join('；')
 }

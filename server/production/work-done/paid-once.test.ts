@@ -234,11 +234,11 @@ test('operations beside those of the routing stand apart in the sums of reported
 
 test.each([
   // What a colleague has entered of the same pieces, what was mistyped, and the right quantity.
-  ['工序报工', 40, '扫码报工', 400, 40],
-  ['工序报工', 40, '扫码报工', 400, 50],
-  ['工序报工', 40, '扫码报工', 400, 0],
-  ['扫码报工', 40, '工序报工', 400, 40],
-  ['扫码报工', 40, '整单报工', 400, 40],
+  ['工序报工', 40, '扫码报工', 190, 40],
+  ['工序报工', 40, '扫码报工', 190, 50],
+  ['工序报工', 40, '扫码报工', 190, 0],
+  ['扫码报工', 40, '工序报工', 190, 40],
+  ['扫码报工', 40, '整单报工', 190, 40],
 ] as const)('%s of %i, then %s of %i that should be %i', async (first, known, second, typed, right) => {
   const { inside, post, orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(500)

@@ -47,6 +47,19 @@ test('600 typed in place of a right 60 is asked about as well', async () => {
   expect([asked, await wages()]).toEqual([['本次报 600件，计划只有 60件。数量填对了吗？'], 25])
 })
 
+test('600 typed for 60 is asked about on the second report already, and so is what a shift is corrected to', async () => {
+  const { asked, dispatch, ways, wages, get, post, station } = await askedPlant('same')
+  const no = await dispatch('货架', 2000, '裁切')
+  await ways.扫码报工(60, no, 1)
+  await expect(ways.扫码报工(600, no, 1)).rejects.toThrow('请改正后再提交')
+  await post('/floor/end-report', { ...station(1), outQty: 60, bad: 0, inputs: [], energy: [] }, 'staff')
+  const [{ id }] = (await get('/floor/shifts')).list
+  const correct = { id, was: { outQty: 60 }, now: { outQty: 600 } }
+  await expect(post('/floor/end-report/correct', correct, 'staff')).rejects.toThrow('请改正后再提交')
+  const questions = ['本次报 600件，最近每次最多报 60件', '其中 540件 没有报工，不计工资']
+  expect([asked, await wages()]).toEqual([questions.map((each) => `${each}。数量填对了吗？`), 30])
+})
+
 test('ten times as many as a worker makes at other times are asked about, and so are 80 hours of a day', async () => {
   const { asked, dispatch, ways, post, get } = await askedPlant('other', [{ mode: '计时', rate: 30 }])
   const no = await dispatch('货架', 9000, '裁切')

@@ -3,8 +3,8 @@ import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { shortTime } from '../../../api/times'
-import { isSame } from '../../base/twins'
+import { dayText, shortTime } from '../../../api/times'
+import { isSame, isToldApart, tellApart } from '../../base/twins'
 import { memberById } from '../../org/people'
 import type { Booker } from '../../warehouse/stock/stock'
 import { piecesOf } from '../orders/at-step'
@@ -14,7 +14,7 @@ import type { Entered } from './target'
 export async function isSameBatch(
   change: Booker,
   logs: readonly ProcessLog[],
-  { filedBy: user, unit }: Pick<Entered, 'filedBy' | 'unit'>,
+  { filedBy: user, unit, qty }: Pick<Entered, 'filedBy' | 'unit' | 'qty'>,
   answers?: { same: string; other: string; again: true },
 ) {
   const newest = logs.at(-1)!
@@ -29,6 +29,14 @@ export async function isSameBatch(
   )
   const pieces = piecesOf(logs, unit)
   const label = `${step} ${figureText(pieces || newest.qty)}${pieces ? unit : newest.unit}（${where.join('，')}）`
-  // Who says that it is another batch speaks for themselves: a colleague may still enter the same.
-  return isSame(change, { id: `work ${no} ${user}`, question: `${who} ${label}。是同一批吗？`, ...answers })
+  // Who says that it is another batch speaks for themselves: a colleague may still enter the same. A leader who types for people with
+  // phones is asked about each of them once a day, and again where the number is that of one report, or may hold several.
+  const today = `work ${worker} ${step} ${dayText()} ${user}`
+  const sizes = logs.map((log) => piecesOf([log], unit))
+  const isAlike = sizes.includes(qty) || (sizes.length > 1 && qty >= pieces)
+  if (answers && !isAlike && (await isToldApart(change, today))) return false
+  const question = `${who} ${label}。是同一批吗？`
+  const isTheSame = await isSame(change, { id: `work ${no} ${user}`, question, ...answers })
+  if (answers && !isTheSame) await tellApart(change, today)
+  return isTheSame
 }

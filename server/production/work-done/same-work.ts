@@ -99,7 +99,7 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
 async function likelyLogs(
   reading: InCompany,
   { order, at, key, wo }: Target,
-  { by, corrects, dispatch }: Entered,
+  { by, corrects, dispatch, filedBy, road }: Entered,
 ) {
   if (!by) {
     const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
@@ -117,7 +117,9 @@ async function likelyLogs(
   const open =
     at && dispatch?.of !== 'step' && logs.some(isOther) ? await allOrdersAt(reading, at) : undefined
   const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === (log.order ?? log.wo))
-  return logs.filter((log) => !isOther(log) || isProposed(log))
+  // What this user has entered since for any order was told apart from the others.
+  const isTold = (log: ProcessLog) => log.filedBy === filedBy && log.road === road && !log.among
+  return logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
 }
 
 /**

@@ -85,23 +85,18 @@ export async function workMovesSince(
   return rows.map(movesIn)
 }
 
-/** The most pieces that one of the newest reports at the step has told of: the worker's own, or else anybody's. The first ones tell little. */
-export async function mostLately(
+/** How many pieces each of the newest reports at the step has told of, but for this one: those of one worker, or of all. */
+export async function toldLately(
   { sql, session }: InCompany,
-  { step, worker }: Pick<KeptMoves, 'step' | 'worker'>,
+  { step, worker, but = '' }: { step: string; worker?: string; but?: string },
 ) {
-  // Every worker's id lies between the last two.
-  for (const [first, last] of [
-    [worker, worker],
-    ['', 'zz'],
-  ] as const) {
-    const rows =
-      await sql<Row>`select id, report, data from work_moves where company = ${session.company} and id in (
-      select id from work_moves where company = ${session.company} and step = ${step}
-        and worker >= ${first} and worker <= ${last} order by id desc limit 12)`
-    if (rows.length > 1) return Math.max(...rows.map((row) => movesIn(row).pieces))
-  }
-  return undefined
+  // Every worker's id lies between these two.
+  const [first, last] = worker ? [worker, worker] : ['', 'zz']
+  const rows =
+    await sql<Row>`select id, report, data from work_moves where company = ${session.company} and id in (
+    select id from work_moves where company = ${session.company} and step = ${step} and report <> ${but}
+      and worker >= ${first} and worker <= ${last} order by id desc limit 12)`
+  return rows.map((row) => movesIn(row).pieces)
 }
 
 /** What was reported since as it stands in the log. */
