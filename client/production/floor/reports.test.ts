@@ -89,7 +89,13 @@ test('a confirmed report shows only the pieces that no earlier one holds', async
   }
   const row = (id: number, qty: number) => ({
     ...report,
-    ...{ id, wd: '2026-11-02', hm: '17:00', good_qty: 40, bad_qty: 0, unit: '件', status: '已确认' as const },
+    id,
+    wd: '2026-11-02',
+    hm: '17:00',
+    good_qty: 40,
+    bad_qty: 0,
+    unit: '件',
+    status: '已确认' as const,
     log: { ...log, qty, among: { entered: 40, reports: ['PR-1'] } },
   })
   answer({

@@ -43,105 +43,85 @@ function goods(sku: string) {
 /** Packed goods that wait for their check come from the step before, like any semi-finished material. */
 const kindOf = (sku: string) => (sku.startsWith('F-') ? '半成品' : matKind(goods(sku).name))
 
-function takes(quantities: Record<string, number>) {
-  const ins = Object.entries(quantities).map(([sku, qty]): StepInput => {
+type Material = Record<string, number>
+
+/** One step: its rate, what it takes and what it makes, each by the code of the goods, and what else it has. */
+function step(
+  name: string,
+  rate: number,
+  taken: Material,
+  made?: [sku: string, qty: number, yieldRate: number],
+  others: Partial<RoutingStep> = {},
+): Omit<RoutingStep, 'id' | 'seq'> {
+  const ins = Object.entries(taken).map(([sku, qty]): StepInput => {
     return { ...goods(sku), kind: kindOf(sku), qty, basis: 'batch' }
   })
-  return { ins }
-}
-
-function makes(outSku: string, outQty: number, yieldRate: number) {
-  const { name: outName, unit: outUnit } = goods(outSku)
-  return { outKind: stepOutKind({ outName }), outSku, outName, outQty, outUnit, yield: yieldRate }
-}
-
-function steps(...drafts: (Partial<RoutingStep> & Pick<RoutingStep, 'name' | 'rate'>)[]): RoutingStep[] {
-  return drafts.map((draft, at) => ({
-    id: at + 1,
-    seq: at + 1,
-    outKind: 'none',
-    outName: '',
-    outSku: '',
-    outQty: 0,
-    outUnit: '',
-    yield: 100,
+  const [outSku, outQty, yieldRate] = made ?? ['', 0, 100]
+  const { name: outName, unit: outUnit } = outSku ? goods(outSku) : { name: '', unit: '' }
+  return {
+    name,
+    outKind: stepOutKind({ outName }),
+    outName,
+    outSku,
+    outQty,
+    outUnit,
+    yield: yieldRate,
     mode: '计件',
+    rate,
     stdH: 0,
     speed: 0,
     speedUnit: '张/小时',
     workMode: '人工+自动',
-    maxWorkers: STEP_EQUIP[draft.name]?.labor?.n ?? 1,
-    ins: [],
-    ...STEP_EQUIP[draft.name],
-    ...draft,
-  }))
+    maxWorkers: STEP_EQUIP[name]?.labor?.n ?? 1,
+    ins,
+    ...STEP_EQUIP[name],
+    ...others,
+  }
 }
 
 export function demoRoutings(): Routing[] {
-  const routings: Omit<Routing, 'lastStep'>[] = [
+  const routings = [
     {
       code: 'RT-CL28',
       prod: '大红春联 28cm',
       unit: '副',
-      base: 10_000,
       lineId: 'L-01',
-      steps: steps(
-        { name: '印刷', rate: 0.02, ...takes({ 'P-003': 12, 'P-009': 2 }), ...makes('S-001', 9800, 98) },
-        { name: '裁切', rate: 0.012, ...takes({ 'S-001': 9800 }), ...makes('S-004', 9702, 99) },
-        { name: '烫金', rate: 0.03, ...takes({ 'S-004': 9702, 'P-012': 3 }), ...makes('S-005', 9411, 97) },
-        {
-          name: '包装',
-          rate: 0.015,
-          ...takes({ 'S-005': 9411, 'P-020': 9411 }),
-          ...makes('F-001', 9364, 99.5),
-        },
-        {
-          name: '质检',
-          mode: '计时',
-          rate: 30,
-          stdH: 2,
-          ...takes({ 'F-001': 9364 }),
-          ...makes('F-001', 9317, 99.5),
-        },
-      ),
+      steps: [
+        step('印刷', 0.02, { 'P-003': 12, 'P-009': 2 }, ['S-001', 9800, 98]),
+        step('裁切', 0.012, { 'S-001': 9800 }, ['S-004', 9702, 99]),
+        step('烫金', 0.03, { 'S-004': 9702, 'P-012': 3 }, ['S-005', 9411, 97]),
+        step('包装', 0.015, { 'S-005': 9411, 'P-020': 9411 }, ['F-001', 9364, 99.5]),
+        step('质检', 30, { 'F-001': 9364 }, ['F-001', 9317, 99.5], { mode: '计时', stdH: 2 }),
+      ],
     },
     {
       code: 'RT-FZ35',
       prod: '烫金福字 35cm',
       unit: '张',
-      base: 10_000,
       lineId: 'L-02',
-      steps: steps(
-        { name: '印刷', rate: 0.018, ...takes({ 'P-002': 8, 'P-009': 1.5 }), ...makes('S-008', 9800, 98) },
-        { name: '烫金', rate: 0.035, ...takes({ 'S-008': 9800, 'P-012': 4 }), ...makes('S-002', 9506, 97) },
-        {
-          name: '模切包装',
-          rate: 0.02,
-          ...takes({ 'S-002': 9506, 'P-020': 950 }),
-          ...makes('F-002', 9411, 99),
-        },
-      ),
+      steps: [
+        step('印刷', 0.018, { 'P-002': 8, 'P-009': 1.5 }, ['S-008', 9800, 98]),
+        step('烫金', 0.035, { 'S-008': 9800, 'P-012': 4 }, ['S-002', 9506, 97]),
+        step('模切包装', 0.02, { 'S-002': 9506, 'P-020': 950 }, ['F-002', 9411, 99]),
+      ],
     },
     {
       code: 'RT-3C28',
       prod: '三色春联 28cm',
       unit: '副',
-      base: 10_000,
       lineId: 'L-01',
-      steps: steps(
-        { name: '印刷红', rate: 0.008, ...takes({ 'P-003': 12, 'P-009': 2 }) },
-        { name: '印刷黄', rate: 0.008, ...takes({ 'P-010': 1.2 }) },
-        { name: '印刷黑', rate: 0.008, ...takes({ 'P-011': 0.8 }) },
-        { name: '烘干', mode: '计时', rate: 32, stdH: 1.5, energy: electricity(45) },
-        { name: '裁切', rate: 0.012, ...takes({ 'S-007': 10_000 }), ...makes('S-006', 9900, 99) },
-        {
-          name: '包装',
-          rate: 0.015,
-          ...takes({ 'S-006': 9900, 'P-020': 990 }),
-          ...makes('F-005', 9850, 99.5),
-        },
-      ),
+      steps: [
+        step('印刷红', 0.008, { 'P-003': 12, 'P-009': 2 }),
+        step('印刷黄', 0.008, { 'P-010': 1.2 }),
+        step('印刷黑', 0.008, { 'P-011': 0.8 }),
+        step('烘干', 32, {}, undefined, { mode: '计时', stdH: 1.5, energy: electricity(45) }),
+        step('裁切', 0.012, { 'S-007': 10_000 }, ['S-006', 9900, 99]),
+        step('包装', 0.015, { 'S-006': 9900, 'P-020': 990 }, ['F-005', 9850, 99.5]),
+      ],
     },
   ]
-  return routings.map((routing) => ({ ...routing, lastStep: routing.steps.length }))
+  return routings.map(({ steps, ...routing }) => {
+    const numbered = steps.map((each, at) => ({ id: at + 1, seq: at + 1, ...each }))
+    return { ...routing, base: 10_000, steps: numbered, lastStep: steps.length }
+  })
 }
