@@ -1,6 +1,6 @@
 import { page } from '../../client/kit/page'
 import { row, rows } from '../../client/kit/records'
-import { c } from '../../client/shell/routing/routing'
+import { drawScreen } from '../../client/shell/routing/routing'
 
 /** Draws 1,000 records as any screen does; each turn, every one of them has changed. */
 export function drawRows(turn: number) {
@@ -13,5 +13,5 @@ export function drawRows(turn: number) {
       open: () => {},
     }),
   )
-  c(page({ title: '订单' }, rows(list)))
+  drawScreen(page({ title: '订单' }, rows(list)))
 }

@@ -14,7 +14,7 @@ import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { employeesOf, keepEmployee, renameMember } from '../org/employees'
+import { employeeOf, employeesOf, keepEmployee, renameMember } from '../org/employees'
 import { logOrg } from '../org/log'
 import { dropFile, keepFile } from '../base/files'
 import { checkedName } from '../org/people'
@@ -131,7 +131,7 @@ function plainName(name: string) {
 /** The picture also goes into the person's employee record. */
 async function changeAvatar(sql: Sql, { company, user }: Caller, avatar: string) {
   await sql`update members set avatar = ${avatar} where company = ${company} and user_id = ${user}`
-  const employee = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
+  const employee = await employeeOf({ sql, session: { company } }, user)
   if (employee) await keepEmployee(sql, company, { ...employee, avatar })
 }
 

@@ -12,7 +12,7 @@ import { isPhone } from '../../api/phones'
 import { countAttempt } from '../base/attempts'
 import { type Endpoints, refuse, audit } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { employeesOf } from '../org/employees'
+import { employeeOf } from '../org/employees'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 import { hasVoiceGateway, placeCall } from '../outside/voice'
 import { copyChatFile } from '../base/files'
@@ -150,8 +150,8 @@ const nameForReader = ({ session }: Acting, { ckey }: OneMessage) =>
   ckey === 'all' ? EVERYONE : session.name
 
 /** The number in the employee's record, or else the one with which they sign in. */
-async function phoneOf({ sql, session }: Acting, user: number) {
-  const record = (await employeesOf(sql, session.company)).find(({ userId }) => userId === user)
-  const [account] = await sql<{ phone: string | null }>`select phone from users where id = ${user}`
+async function phoneOf(reading: Acting, user: number) {
+  const record = await employeeOf(reading, user)
+  const [account] = await reading.sql<{ phone: string | null }>`select phone from users where id = ${user}`
   return [record?.ph, account?.phone].find((phone) => isPhone(phone ?? ''))
 }

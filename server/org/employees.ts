@@ -279,7 +279,6 @@ export async function renameMember(
   const { company } = caller
   await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
     where company = ${company} and user_id = ${member.id}`
-  const records = await employeesOf(sql, company)
-  const record = records.find(({ userId }) => userId === member.id)
+  const record = await employeeOf({ sql, session: caller }, member.id)
   if (record) await keepEmployee(sql, company, { ...record, name })
 }

@@ -5,7 +5,7 @@ import { inScope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import type { Acting } from '../base/lists'
 import { isSwitchedOn, switchAccount } from './accounts/accounts'
-import { changeState, employeeByNo, employeesOf, scopeOf } from './employees'
+import { changeState, employeeByNo, employeeOf, scopeOf } from './employees'
 import { dutiesOf, handOver } from './duties'
 import { guarded } from './accounts/standing'
 
@@ -16,10 +16,7 @@ export const leaving: Endpoints<LeavingApi> = {
     right,
     async run(reading) {
       const { no, user } = reading.query
-      const { sql, session } = reading
-      const person = no
-        ? await employeeByNo(reading, no)
-        : (await employeesOf(sql, session.company)).find(({ userId }) => userId === Number(user))
+      const person = await (no ? employeeByNo(reading, no) : employeeOf(reading, Number(user)))
       if (!person) return { duties: [] }
       await mustKeep(reading, person)
       const duties = await dutiesOf(reading, person)

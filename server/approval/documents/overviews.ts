@@ -56,9 +56,10 @@ export const overviews: Endpoints<OverviewsApi> = {
       const most = limitOf(query.most, MOST_IN_WINDOW, PAGE)
       const [sort, now] = [SORTS.findIndex((each) => each === query.sort), Date.now()]
       // `replace` tells whether a text occurs, in the same way on both engines and without wildcards.
-      const rows = await sql<{ id: number; st: Status; place: number; alike: number }>`
-        select id, st, place, alike from (
-          select d.id, d.st, count(*) over (partition by d.st) as alike, min(d.id) over (partition by d.st) as first,
+      const rows = await sql<DocumentRow & { st: Status; place: number; alike: number }>`
+        select st, place, alike, type,
+          (select data from approval_contents where company = ${company} and doc = found.id) as data from (
+          select d.id, d.st, d.type, count(*) over (partition by d.st) as alike, min(d.id) over (partition by d.st) as first,
             row_number() over (order by case
               when ${sort} = 0 and d.due_at < ${now} then 1
               when ${sort} = 1 then coalesce(d.ended_at, ${now}) - d.started_at else 0 end desc, d.id desc) as place
@@ -78,12 +79,9 @@ export const overviews: Endpoints<OverviewsApi> = {
       // Beside the page, one row of each status was read for its count.
       const byStatus = Object.fromEntries(rows.map((row) => [row.st, row.alike]))
       const count = sum(Object.values(byStatus))
-      const docs = await documentsOf(
-        request,
-        rows.filter(({ place }) => place <= most),
-      )
       const reader = await readerOf(request)
-      return { list: docs.map((doc) => itemOf(doc, reader)), count, byStatus, more: most < count }
+      const list = rows.filter(({ place }) => place <= most).map((row) => itemOf(documentOf(row), reader))
+      return { list, count, byStatus, more: most < count }
     },
   },
 
@@ -165,8 +163,11 @@ async function typesFor(reading: Acting) {
 /** The newest documents that were circulated to the caller. */
 async function copiesOf(reading: Acting) {
   const { company, user } = reading.session
-  const rows = await reading.sql<{ id: number }>`select doc as id from approval_parts
-    where company = ${company} and user_id = ${user} and part = 'copied' order by doc desc limit 5`
+  const rows = await reading.sql<DocumentRow>`
+    select d.type, c.data from approval_parts p
+    join approval_documents d on d.company = p.company and d.id = p.doc
+    join approval_contents c on c.company = p.company and c.doc = p.doc
+    where p.company = ${company} and p.user_id = ${user} and p.part = 'copied' order by p.doc desc limit 5`
   return circulated(reading, rows)
 }
 
@@ -180,17 +181,18 @@ async function copiesOfOthers(reading: Acting, mine: number) {
     select count(*) as count from approval_documents where company = ${company} and copied = 1
       and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))`
   const count = all!.count - mine
-  const rows = await sql<{ id: number }>`select id from approval_documents d
-    where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
+  const rows = await sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${company} and d.copied = 1 and not exists (select 1 from approval_parts p
       where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
-      and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))
-    order by id desc limit ${Math.min(3, count)}`
+      and (${sight.claims} = 1 or d.id not in (select doc from claim_figures where company = ${company}))
+    order by d.id desc limit ${Math.min(3, count)}`
   return { count, first: await circulated(reading, rows) }
 }
 
-async function circulated(reading: Acting, rows: { id: number }[]) {
+async function circulated(reading: Acting, rows: DocumentRow[]) {
   const reader = await readerOf(reading)
-  return (await documentsOf(reading, rows)).map((doc) => circulatedOf(doc, reader))
+  return rows.map((row) => circulatedOf(documentOf(row), reader))
 }
 
 export const waitingDocuments: Waiting<'appr'> = {
@@ -225,19 +227,20 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, most: numb
           select count(*) as waiting from approval_documents where company = ${company} and due_at > 0`
       : [],
     // "+ 0" keeps the database from walking all documents in their order, in search of the few that concern the user.
-    sql<{ id: number }>`
-      select doc + 0 as id from approval_parts
-      where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
-      union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
-      order by id desc limit ${most + 1}`,
+    sql<DocumentRow>`
+      select d.type, c.data from (
+        select doc + 0 as id from approval_parts
+        where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
+        union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
+        order by id desc limit ${most + 1}) newest
+      cross join approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+      where d.company = ${company} and d.id = newest.id order by newest.id desc`,
   ])
   const toApprove = ofEveryone ? ofEveryone.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
   const reader = await readerOf(reading)
   return {
-    items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) =>
-      feedItems(doc, reader, onBehalf),
-    ),
+    items: rows.slice(0, most).flatMap((row) => feedItems(documentOf(row), reader, onBehalf)),
     more: rows.length > most,
     count: badge + parts('cc') + parts('filed'),
     pending: toApprove + filedByMe!.waiting,
@@ -297,15 +300,4 @@ async function partCounts({ sql, session }: Acting) {
     select part, cast(sum(times) as bigint) as count from approval_parts
     where company = ${session.company} and user_id = ${session.user} group by part`
   return (part: Part) => rows.find((row) => row.part === part)?.count ?? 0
-}
-
-async function documentsOf({ sql, session }: Acting, rows: { id: number }[]) {
-  const found = await Promise.all(
-    rows.map(
-      ({ id }) => sql<DocumentRow>`
-        select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
-        where d.company = ${session.company} and d.id = ${id}`,
-    ),
-  )
-  return found.flat().map(documentOf)
 }

@@ -28,7 +28,7 @@ import { endMembership, signOut } from '../../base/sign-outs'
 import { shortTime, timeText } from '../../../api/times'
 import { proveCode, spendCode } from '../../base/sms-codes'
 import { handOver } from '../duties'
-import { changeState, employeesOf, refuseReturner } from '../employees'
+import { changeState, employeeOf, refuseReturner } from '../employees'
 import { admit, turnDown } from './invitations'
 import { logOrg } from '../log'
 import { checkedName } from '../people'
@@ -137,8 +137,7 @@ export const accounts: Endpoints<AccountsApi> = {
     async run(change) {
       const { sql, session, body } = change
       const member = await subordinate(sql, session, body.id)
-      const record =
-        body.leaves && (await employeesOf(sql, session.company)).find((each) => each.userId === body.id)
+      const record = body.leaves && (await employeeOf(change, body.id))
       if (record) {
         if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
         if (body.to) await handOver(change, record, body.to)
@@ -298,7 +297,7 @@ async function findMember(sql: Sql, company: number, user: number) {
 }
 
 /** Whether the user is also a member of another company. */
-async function worksElsewhere(sql: Sql, company: number, user: number) {
+export async function worksElsewhere(sql: Sql, company: number, user: number) {
   const [other] = await sql`select 1 as one from members where user_id = ${user} and company <> ${company}`
   return other !== undefined
 }

@@ -13,7 +13,7 @@ import type { Acting } from '../../base/lists'
 import { endMembership } from '../../base/sign-outs'
 import { departmentNames, NO_DEPT } from '../department-ids'
 import { departmentsOf, tellWhatTheyHead } from '../departments'
-import { employeesOf, keepEmployee, renameMember, scopeOf, placeChanged } from '../employees'
+import { employeeOf, keepEmployee, renameMember, scopeOf, placeChanged } from '../employees'
 import { logOrg } from '../log'
 import { checkedName } from '../people'
 import { CHANGES_OWN_PHONE, enterPhone, takePhone } from './phones'
@@ -101,11 +101,10 @@ export const members: Endpoints<MembersApi> = {
 
 /** The member's employee record goes to the new department with them. */
 async function moveEmployee(change: Acting, member: number, place: { dept: string; deptId: number }) {
-  const { sql, session } = change
-  const record = (await employeesOf(sql, session.company)).find(({ userId }) => userId === member)
+  const record = await employeeOf(change, member)
   if (!record) return
   const moved = { ...record, ...place }
-  await keepEmployee(sql, session.company, moved)
+  await keepEmployee(change.sql, change.session.company, moved)
   await tellWhatTheyHead(change, moved)
   await placeChanged(change, moved)
 }

@@ -6,7 +6,8 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
-import { employeesOf, keepEmployee } from '../employees'
+import { employeeOf, keepEmployee } from '../employees'
+import { worksElsewhere } from './accounts'
 
 export const CHANGES_OWN_PHONE = '自己的手机号请在「我的 → 更换手机号」中更换'
 const TAKEN = '该手机号已被其他账号使用'
@@ -16,9 +17,7 @@ export async function enterPhone(change: Acting, user: number, phone: string) {
   const { sql, session } = change
   const [account] = await sql<{ phone: string | null; account: string | null }>`
     select phone, nullif(account, phone) as account from users where id = ${user}`
-  const [elsewhere] = await sql`
-    select 1 as one from members where user_id = ${user} and company <> ${session.company}`
-  if (elsewhere) refuse('该成员还加入了其他企业，手机号只能由本人更换')
+  if (await worksElsewhere(sql, session.company, user)) refuse('该成员还加入了其他企业，手机号只能由本人更换')
   if (!phone && !account?.account) refuse('该成员用手机号登录，手机号不能为空')
   const isNew = phone !== '' && phone !== account?.phone
   await sql`update members set new_phone = ${isNew || !phone ? phone : null} where user_id = ${user}`
@@ -56,7 +55,7 @@ export async function declinePhone(sql: Sql, user: number) {
 async function recordPhone(sql: Sql, user: number, phone: string) {
   const companies = await sql<{ company: number }>`select company from members where user_id = ${user}`
   for (const { company } of companies) {
-    const record = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
+    const record = await employeeOf({ sql, session: { company } }, user)
     if (record && record.ph !== phone) await keepEmployee(sql, company, { ...record, ph: phone })
   }
 }
