@@ -11,7 +11,7 @@ const house = await openHouse({
   settings: { DEVICE_NETWORKS: '127.0.0.1', TUYA_API: `http://127.0.0.1:${tuyaPort}` },
 })
 
-const cardOf = (name: string) => `.device:has(b:text-is("${name}"))`
+const cardOf = (name: string) => `.device:has(h2:has-text("${name}"))`
 
 async function addDevice(page: Page, name: string, protocol: string, address: string) {
   await pressIn(page, '＋ 添加设备')

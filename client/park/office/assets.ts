@@ -4,7 +4,7 @@ import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { link, callout, card, panel, empty, sideBySide, note, spread, twoLines, dotted } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { barRow, kpi, kpisInLine, progress, rateText, tag, row, rows, toned } from '../../kit/records'
+import { barRow, kpi, kpisInLine, progress, rateText, tag, row, rows, toned, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
@@ -116,10 +116,7 @@ export function boardView(board: Board, goTo: (tab: 'asset' | 'ticket') => unkno
       '按接入协议',
       protocols.length ? html`<div class="park-bars">${protocols}</div>` : empty('暂无数据'),
     ),
-    card(
-      '按区域',
-      rows(rooms, ([room, count]) => counted(room, count)),
-    ),
+    card('按区域', kpis(rooms.map(([room, count]) => kpi(room, count)))),
     card(
       '工单与保修',
       rows([

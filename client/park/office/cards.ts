@@ -2,17 +2,17 @@
 import { html, nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Mode, MODES } from '../../../api/park/office/catalogue'
-import { actions, button, link, type View, dotted, toast } from '../../kit/page'
+import { actions, button, link, type View, dotted, toast, note, stack, links } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { tag } from '../../kit/records'
+import { tag, tinted, kpi, kpisInLine } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { screenNow } from '../../shell/routing/routing'
 import { showBindingCode } from './binding'
-import { controlDevice, powerSwitch, protocolName, type Send, slider } from './controls'
+import { cardOf, controlDevice, powerSwitch, protocolName, type Send, slider } from './controls'
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
 export function deviceCard(device: OfficeDevice, draw: () => void) {
-  const { id, name, room, protocol, online, owner_id, owner_name, claimable, state } = device
+  const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
   const send: Send = async (order) => {
     const stillShown = screenNow()
     const warn = await controlDevice(device, order, '操作失败')
@@ -21,25 +21,26 @@ export function deviceCard(device: OfficeDevice, draw: () => void) {
   }
   const uses = owner_id || may('office.view')
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
-  return html`<section class="card device ${state.on ? 'on' : ''}" data-record=${id}>
-    <header>
-      <div>
-        <b>${name}</b> ${owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing}
-        ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
-        <p class="note">${dotted(room, protocolName(protocol), !online && '离线', owner_name)}</p>
-      </div>
-      ${corner}
-    </header>
-    ${section}
-    <footer>
-      ${ifMay('office.edit', [link('编辑', () => editDevice(device)), ' ', link('🔗 绑定码', () => showBindingCode(device))])}
-      ${owner_id ? link('解绑', () => unclaimDevice(device)) : nothing}
-      ${ifMay(
-        'office.edit',
-        link('删除', () => deleteDevice(device)),
-      )}
-    </footer>
-  </section>`
+  return cardOf(
+    device,
+    [name, owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing],
+    stack(
+      note(dotted(room, protocolName(protocol), !online && '离线', owner_name)),
+      section,
+      links(
+        ifMay('office.edit', [
+          link('编辑', () => editDevice(device)),
+          link('🔗 绑定码', () => showBindingCode(device)),
+        ]),
+        owner_id ? link('解绑', () => unclaimDevice(device)) : nothing,
+        ifMay(
+          'office.edit',
+          link('删除', () => deleteDevice(device)),
+        ),
+      ),
+    ),
+    corner,
+  )
 }
 
 const TONES = [
@@ -74,9 +75,9 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
       ]
     case 'socket':
     case 'projector':
-      return [power, html`<p class="power">${on ? '● 通电中' : '○ 已断电'}</p>`]
+      return [power, on ? tinted('● 通电中', 'green') : '○ 已断电']
     case 'switch':
-      return [power, html`<p class="power">${on ? '● 已开启' : '○ 已关闭'}</p>`]
+      return [power, on ? tinted('● 已开启', 'green') : '○ 已关闭']
     case 'fan':
       return [power, on ? chips<number>(SPEEDS, speed, (value) => send({ action: 'speed', value })) : nothing]
     case 'curtain':
@@ -91,8 +92,8 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
       ]
     case 'ac': {
       const set = temp ?? 26
-      const section = html`<div class="readings">
-          ${button('−', () => send({ action: 'temp', value: Math.max(16, set - 1) }))}<strong>${set}°</strong>
+      const section = html`<div class="dial">
+          ${button('−', () => send({ action: 'temp', value: Math.max(16, set - 1) }))}<output>${set}°</output>
           ${button('＋', () => send({ action: 'temp', value: Math.min(30, set + 1) }))}
         </div>
         ${chips(Object.entries(MODES) as [Mode, string][], mode, (value) => send({ action: 'mode', value }))}`
@@ -107,13 +108,7 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
         ),
       ]
     case 'sensor':
-      return [
-        '传感器',
-        html`<div class="readings">
-          <p><strong>${temp ?? '—'}°</strong>温度</p>
-          <p><strong>${hum ?? '—'}%</strong>湿度</p>
-        </div>`,
-      ]
+      return ['传感器', kpisInLine(kpi('温度', temp ?? '—', '°'), kpi('湿度', hum ?? '—', '%'))]
     default:
       return []
   }

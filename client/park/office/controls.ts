@@ -1,10 +1,11 @@
 /** What the office's and the store's cards operate a device with. Nothing changes before the back end has answered. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
 import { toggle } from '../../kit/choices'
-import { toast } from '../../kit/page'
+import { toast, card, type View } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
+import { tag } from '../../kit/records'
 
 export type Order = Omit<Control, 'id'>
 export type Send = (order: Order) => Promise<void>
@@ -51,3 +52,9 @@ export function slider(
     @change=${(event: Event) => send({ action, value: (event.target as HTMLInputElement).value })}
   />`
 }
+
+/** A device's card, which stands out while the device is on. */
+export const cardOf = ({ id, state }: OfficeDevice, title: View[], body: View, corner: View) =>
+  html`<div class="device ${state.on ? 'on' : ''}">
+    ${card([...title, state.unconfirmed ? tag('未确认', 'amber') : nothing], body, corner, id)}
+  </div>`

@@ -27,6 +27,7 @@ const TABS = [
   ['board', '📊 看板'],
   ['ticket', '🔧 工单'],
 ] as const
+const WAITING = { dev: '', asset: '加载设备台账…', board: '加载看板…', ticket: '加载工单…' }
 
 let openTab: Tab = 'dev'
 let chosenScope: Scope = 'all'
@@ -38,6 +39,8 @@ export const vOfficeAssets = () => vHome('asset')
 export function vHome(at?: Scope | 'ticket' | 'asset') {
   if (at === 'ticket' || at === 'asset') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
+  const isOpen = (tab: Tab) => may('office.view') || tab === 'dev' || tab === 'ticket'
+  if (!isOpen(openTab)) openTab = 'dev'
   const skipped = Promise.resolve({ ok: true, data: undefined } as const)
   return service({
     head: { title: '🏢 智能办公设备', sub: '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单' },
@@ -66,11 +69,11 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
           kpi('我的设备', countBound(devices), '', '个人专属'),
         ),
         tabs(
-          may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'),
+          TABS.filter(([key]) => isOpen(key)),
           openTab,
           choose,
         ),
-        views[openTab]() ?? loading(),
+        views[openTab]() ?? loading(WAITING[openTab]),
       ]
     },
   })

@@ -4,15 +4,30 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice } from '../../../api/park/office'
-import { actions, button, buttons, link, card, panel, empty, page, toast, note, stack } from '../../kit/page'
+import {
+  actions,
+  button,
+  buttons,
+  link,
+  card,
+  panel,
+  empty,
+  page,
+  toast,
+  note,
+  stack,
+  callout,
+  adding,
+  dotted,
+} from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/records'
+import { tag, row, rows, kpi, kpisInLine } from '../../kit/records'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, screenNow, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { controlDevice, powerSwitch, type Send, slider } from './controls'
+import { cardOf, controlDevice, powerSwitch, type Send, slider } from './controls'
 
 const ICONS: Record<string, string> = {
   light: '💡',
@@ -56,12 +71,12 @@ function devicesView(devices: OfficeDevice[], redraw: () => void) {
   const rooms = [...new Set(devices.map(({ room }) => room))]
   const current = rooms.includes(chosenRoom) ? chosenRoom : rooms[0]!
   const inRoom = (name: string) => devices.filter(({ room }) => room === name)
-  return html`<section class="card readings">
-      <p><strong>${running}</strong>正在运行</p>
-      <p><strong>${devices.length - running}</strong>已关闭</p>
-      <p><strong>${devices.filter(({ online }) => online).length}</strong>在线</p>
-      ${ifMay('office.edit', button('＋ 添加', showAddGuide, 'small main'))}
-    </section>
+  return html`${kpisInLine(
+      kpi('正在运行', running),
+      kpi('已关闭', devices.length - running),
+      kpi('在线', devices.filter(({ online }) => online).length),
+    )}
+    ${ifMay('office.edit', adding('＋ 添加', showAddGuide))}
     ${chips(
       rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
       current,
@@ -89,17 +104,15 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
     if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
     return powerSwitch(device, send)
   }
-  return html`<section class="card device ${state.on ? 'on' : ''}">
-    <header>
-      <span class="lead">${ICONS[type] ?? '📦'}</span>
-      <div>
-        <b>${name}</b> ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
-        <p class="note">${room} · ${online ? '在线' : '离线'}${protocol === 'demo' ? ' · 演示' : ''}</p>
-      </div>
-      ${corner()}
-    </header>
-    ${state.on ? settingOf(device, send) : nothing}
-  </section>`
+  return cardOf(
+    device,
+    [tag(ICONS[type] ?? '📦', state.on ? 'amber' : 'gray'), name],
+    stack(
+      note(dotted(room, online ? '在线' : '离线', protocol === 'demo' && '演示')),
+      state.on ? settingOf(device, send) : nothing,
+    ),
+    corner(),
+  )
 }
 
 function settingOf(
@@ -159,10 +172,10 @@ function showAddGuide() {
           '买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。',
           actions(button('去同步设备', () => show('vHome'))),
         ]),
-        card(
-          '❄️ 空调',
-          '两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。老空调也能控，不用换机器。',
-        ),
+        card('❄️ 空调', [
+          '两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。',
+          callout('老空调也能控，不用换机器', 'green'),
+        ]),
         card('📹 摄像头', [
           '萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或 ONVIF。萤石云跨网络也能连，不需要固定 IP。',
           actions(button('配置摄像头', to('vStoreCam'))),

@@ -4,7 +4,7 @@ import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catal
 import { button, dotted, minuteOf } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { askText } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag, row, countedRows } from '../../kit/records'
+import { kpi, kpisInLine, tag, row, countedRows, tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
@@ -58,9 +58,9 @@ function ticketRow(ticket: Ticket) {
     text: [
       dotted(device_name, room, reporter_name, minuteOf(created_at)),
       content,
-      handle_note && `处理：${handle_note}${handler && ` — ${handler}`}`,
+      handle_note && tinted(`处理：${handle_note}${handler && ` — ${handler}`}`, 'green'),
     ].filter(Boolean),
-    mark: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
+    end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons:
       moves.length > 0 &&
       moves.map((next, at) =>

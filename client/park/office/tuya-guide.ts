@@ -76,7 +76,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
       'green',
     ),
     step(
-      1,
+      tag(1, 'blue'),
       '注册涂鸦开发者账号',
       '用手机号注册，大约 1 分钟，身份选「开发者」。',
       actions(
@@ -86,7 +86,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
       ),
     ),
     step(
-      2,
+      tag(2, 'blue'),
       '创建「云开发项目」',
       '登录后进入「云开发」，创建云项目，名称随意。',
       html`<b>数据中心：必须选「中国区」</b>`,
@@ -96,7 +96,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
       ),
     ),
     step(
-      3,
+      tag(3, 'amber'),
       '关联 App 账号（关键一步）',
       '在项目的「设备」里关联 App 账号，用「涂鸦智能生活」App 扫码。云端只读得到已授权账号下的设备，所以店里的设备要先在这个 App 里配好网。',
       callout('跳过了这步，第 4 步「同步设备」会是 0 台。', 'amber'),
@@ -104,7 +104,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
       boxes.code,
     ),
     step(
-      4,
+      tag(4, 'green'),
       '填进来，测通，同步',
       '填好后测试连接，通过后自动同步，云端的灯和空调就会出现在设备列表里。',
       keys.view('保存并测试连接', () => tuyaSave(true), {
@@ -119,8 +119,8 @@ function guideFor(stored: Integrations, redraw: () => void) {
   ]
 }
 
-const step = (number: number, title: string, ...body: View[]) =>
-  card([tag(number, 'blue'), ' ', title], stack(...body.map((part) => html`<div>${part}</div>`)))
+const step = (number: View, title: string, ...body: View[]) =>
+  card([number, ' ', title], stack(...body.map((part) => html`<div>${part}</div>`)))
 
 /** An app's page view may refuse new windows, so the address is copied too. */
 function openConsole(address: string) {

@@ -13,7 +13,7 @@ import { barRow, kpi, kpis, tag, row, rows, toned, columns, fmt } from '../../ki
 import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, here } from '../../shell/routing/routing'
+import { backTo, here, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import '../park.css'
 
@@ -169,7 +169,7 @@ function trend({ list }: { list: CostMonth[] }) {
         row({
           title: month,
           text: `成本 ${yuan(cost)} · 营收 ${yuan(revenue)}`,
-          end: toned(`${gross > 0 ? '+' : ''}${fmt(gross)}`, gross < 0 ? 'red' : 'green'),
+          end: toned(`${gross < 0 ? '' : '+'}${fmt(gross)}`, gross < 0 ? 'red' : 'green'),
         }),
       ),
     ),
@@ -213,7 +213,7 @@ async function openPurchaseForm() {
       purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
         saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
           done: '已记录',
-          next: () => reload(),
+          next: redraw,
         }),
       ),
     { id: 'store' },
@@ -249,12 +249,16 @@ async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
-  await saved(apiPost('/store/cost/purchase/del', { id }), { done, next: () => reload() })
+  await saved(apiPost('/store/cost/purchase/del', { id }), { done, next: redraw, refused: redraw })
 }
 
 async function deleteExpense(id: number) {
   if (await ask('删除这条记录？'))
-    await saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', next: () => reload() })
+    await saved(apiPost('/store/cost/expense/del', { id }), {
+      done: '已删除',
+      next: redraw,
+      refused: redraw,
+    })
 }
 
 async function addSamples() {

@@ -14,11 +14,6 @@ import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, redraw } from '../../shell/routing/routing'
 
-const FILTERS = [
-  [false, '全部'],
-  [true, '⚠ 预警'],
-] as const
-
 // The filters stay when the screen is left.
 let searched = ''
 let onlyWarned = false
@@ -42,7 +37,7 @@ export function vStoreStock() {
         kpi('库存总值', yuan(totalVal)),
       ),
       search(searched, '搜索名称', (text) => ((searched = text), draw())),
-      chips(FILTERS, onlyWarned, (only) => ((onlyWarned = only), draw())),
+      chips([[true, '⚠ 预警']], onlyWarned, () => ((onlyWarned = !onlyWarned), draw())),
       rows(
         list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
         (item) => itemRow(item),

@@ -7,9 +7,9 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import { newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
 import type { InCompany } from '../../base/lists'
-import { type Entry, isSame } from '../../base/twins'
-import type { Caller } from '../../base/caller'
+import { isSame } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
+import type { Booked, Booker, Movement, Served, StockLine } from './movement'
 import { stockRowOf } from './rows'
 import { inStockUnitIfKnown } from './units'
 
@@ -29,41 +29,13 @@ const since = () => midnight(-1)
 
 export const pruneMoves = pruning((sql) => sql`delete from stock_moves where at < ${since()}`)
 
-/** The record for which goods move. */
-export interface Served {
-  kind: 'work' | 'sale' | 'purchase' | 'transfer' | 'request' | 'report' | 'made' | 'supply' | 'count'
-  /** Its number; none where the record begins with this movement. */
-  no?: string
-  /** Its form shows what the record has had already, on whichever screen, so nobody is asked about that. */
-  rest?: true
-  /** The record ends with this movement. So that is booked also where the goods have left already. */
-  ends?: true
-  /** When the record's quantity was counted or reckoned. It includes all earlier movements, so nobody is asked about those. */
-  from?: number
-  /** The customer who gets the goods, or the worker who has made them. */
-  party?: string
-}
-
 /** Costs, bills and goods under way rest on what has moved for these, so their movements are never taken back. */
 const ORDERS: readonly string[] = ['work', 'sale', 'purchase', 'transfer']
-
-export interface Moving {
-  as: string
-  rel: string
-  order?: string
-  /** None for a paper by hand. */
-  serves?: Served
-  /** The supplier that delivers the goods. */
-  vid?: string
-  /** Who has entered it, where that isn't the caller. */
-  filed?: { id: number; name: string }
-}
 
 export interface Earlier {
   id: number
   booking: number
   at: number
-  user_id: number
   who: string
   road: string
   reason: string
@@ -79,19 +51,6 @@ export interface Earlier {
   rel: string
 }
 
-interface Entering extends InCompany {
-  session: Pick<Caller, 'company' | 'user' | 'name'>
-  entry?: Entry
-}
-
-interface Line {
-  sku: string
-  wh: string
-  qty: number
-  unit?: string
-  fresh?: { name?: string }
-}
-
 /** Finished goods have a code of their own for each order, and their product's name. */
 export const calledAlike = (name: string) => name.replace(/^成品·/, '')
 
@@ -100,7 +59,7 @@ export const calledAlike = (name: string) => name.replace(/^成品·/, '')
  * the same direction. Of those that the user calls the same, `replaced` are to be taken back, since they are booked
  * anew now. The codes in `there` have moved for another order: that stands, and they aren't moved again.
  */
-export async function sameLately(change: Entering, lines: readonly Line[], moving: Moving) {
+export async function sameLately(change: Booker, lines: readonly StockLine[], moving: Movement) {
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
   const { entry } = change
   const asked = entry ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving)) : []
@@ -130,11 +89,11 @@ export async function sameLately(change: Entering, lines: readonly Line[], movin
   return { replaced, there }
 }
 
-const isOf = ({ sku, goods }: Earlier, line: Line) =>
+const isOf = ({ sku, goods }: Earlier, line: StockLine) =>
   sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
 
 /** Nobody is asked about the line where a report, or the store from which the goods come, is asked about already. */
-function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Moving) {
+function isOwnEvent({ sku, wh, qty }: StockLine, lines: readonly StockLine[], { as }: Movement) {
   if (wh !== LINE_STORE) return true
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
 }
@@ -143,7 +102,7 @@ function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Movi
  * How as much, if that can be, has moved to or from that store by somebody else or on another screen, the newest first.
  * The index alone passes over the thousands that one person may enter on one screen.
  */
-async function movedLately(change: Entering, line: Line, { filed }: Moving) {
+async function movedLately(change: Booker, line: StockLine, { filed }: Movement) {
   const { sql, session, entry } = change
   const { sku, wh, qty, unit = '', fresh } = line
   const [user, { road }] = [filed?.id ?? session.user, entry!]
@@ -156,7 +115,7 @@ async function movedLately(change: Entering, line: Line, { filed }: Moving) {
     order by at desc`
 }
 
-function mayBeSame({ entry }: Entering, move: Earlier, { qty }: Line, moving: Moving) {
+function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving: Movement) {
   const { as, serves, vid = serves?.party } = moving
   if (entry!.own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
   // A sale and a transfer are two events. A paper by hand, or a count's difference, may tell of either.
@@ -175,7 +134,7 @@ function kindOf(as: string, qty: number) {
   return as === 'other' || as === 'line' || as === 'issue' ? (qty > 0 ? 'made' : 'used') : as
 }
 
-async function isAsMuch(change: Entering, move: Earlier, { sku, qty, unit = move.unit }: Line) {
+async function isAsMuch(change: Booker, move: Earlier, { sku, qty, unit = move.unit }: StockLine) {
   const converted = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
   return converted !== undefined && Math.abs(converted - move.qty) < 0.0001
 }
@@ -185,7 +144,7 @@ const isNoMore = (serves: Served | undefined, found: Earlier) =>
   !serves || (!serves.ends && serves.kind === found.serves && [undefined, found.no].includes(serves.no))
 
 /** All that the booking has done with these goods, also at the line. Nobody is asked about it again. */
-async function allOf({ sql, session }: Entering, moves: readonly Earlier[]) {
+async function allOf({ sql, session }: Booker, moves: readonly Earlier[]) {
   const all: Earlier[] = []
   const { booking } = moves[0]!
   for (const sku of new Set(moves.map((move) => move.sku)))
@@ -209,14 +168,8 @@ const timeOf = (at: number) => {
   return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`
 }
 
-/** What a line has really moved, in its row's unit. */
-interface Moved {
-  row?: { sku: string; name: string; wh: string; unit: string }
-  moved: number
-}
-
 /** Notes what a request has moved, so that the next one can be asked about it. */
-export async function noteMoved(change: Entering, booked: readonly Moved[], moving: Moving) {
+export async function noteMoved(change: Booker, booked: readonly Booked[], moving: Movement) {
   const { sql, session, entry } = change
   if (!entry) return
   const { as, rel, order = '', serves, vid = serves?.party ?? '', filed } = moving

@@ -7,7 +7,6 @@ import { postIssue, postPurchase, type StockEvent } from '../../finance/ledger/a
 import type { Posted } from '../../finance/ledger/vouchers'
 import type { Priced, Unbooked } from '../costs/values'
 import type { NewBatch } from './batches'
-import type { Moving } from './moved-lately'
 
 /** One change of one row. */
 export interface StockLine {
@@ -79,10 +78,28 @@ export interface Move {
   uses?: boolean
 }
 
+/** The record for which goods move. */
+export interface Served {
+  kind: 'work' | 'sale' | 'purchase' | 'transfer' | 'request' | 'report' | 'made' | 'supply' | 'count'
+  /** Its number; none where the record begins with this movement. */
+  no?: string
+  /** Its form shows what the record has had already, on whichever screen, so nobody is asked about that. */
+  rest?: true
+  /** The record ends with this movement. So that is booked also where the goods have left already. */
+  ends?: true
+  /** When the record's quantity was counted or reckoned. It includes all earlier movements, so nobody is asked about those. */
+  from?: number
+  /** The customer who gets the goods, or the worker who has made them. */
+  party?: string
+}
+
 /** What happened, in the words of its documents and its voucher. */
-export interface Movement
-  extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>>, Pick<Moving, 'serves' | 'filed'> {
+export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>> {
   as: keyof typeof MOVES
+  /** None for a paper by hand. */
+  serves?: Served
+  /** Who has entered it, where that isn't the caller. */
+  filed?: { id: number; name: string }
   /** The source, order or reason. */
   rel: string
   /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
