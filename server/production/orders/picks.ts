@@ -78,7 +78,7 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   const work = workOrder ? undefined : await chainedOf(change, no)
   if (!work?.mats.length) return
   let issued = true
-  for (const { sku, unit = '', qty } of await toIssue(change, work)) {
+  for (const { sku, unit, qty } of await toIssue(change, work)) {
     // What somebody has only given back needn't be drawn anew.
     if (qty > (await heldFor(change, no, { sku, unit })).back) issued = false
   }
@@ -129,8 +129,9 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     let issued_qty = 0
     for (const item of pickedOf(picks, sku))
       issued_qty = round(issued_qty + ((await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0), 6)
-    const qty = handedOut(Math.max(0, round(need_qty - issued_qty, 6)), row?.unit)
-    needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, need_qty, issued_qty, qty })
+    const { name = mat_name || sku, unit = '' } = row ?? {}
+    const qty = handedOut(Math.max(0, round(need_qty - issued_qty, 6)), unit)
+    needs.push({ sku, name, unit, need_qty, issued_qty, qty })
   }
   return needs
 }

@@ -6,7 +6,7 @@ import { receivableTables } from './receivables/bill-rows'
 import { chainDelivery } from './chain/deliver-order'
 import { chainMaking } from './chain/making'
 import { chainOrders } from './chain/orders'
-import { chainWork, tellMaterialIsIn, finishUndo } from './chain/work'
+import { chainWork, finishUndo } from './chain/work'
 import { demoReceivables } from './demo'
 import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './chain/demo-work'
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
@@ -58,7 +58,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     customerAdded: [takeOverBills],
     documents: [quoteDocuments],
     recordEnds: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
-    goodsIn: [endShortage, tellMaterialIsIn],
+    goodsIn: [endShortage],
     goodsLeft: [missGoods],
     goodsBack: [findGoods],
     handedOut: [soldGoods, goodsOutside],

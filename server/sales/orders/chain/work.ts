@@ -1,6 +1,7 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
+import type { MaterialPick } from '../../../../api/production/orders/work-orders'
 import { after } from '../../../../api/production/states'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../../api/production/structure/routing-rules'
@@ -15,10 +16,9 @@ import { MAKING, SEES_CHAIN_WORK } from '../../../../api/sales/orders/duties'
 import { rest } from '../../../../api/purchasing/amounts'
 import { leftOf } from '../../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../../api/sales/orders/states'
-import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
+import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../../api/warehouse/rules'
 import { looseUnit } from '../../../../api/measures'
 import { inUnit } from '../../../../api/warehouse/units'
-import type { Hears } from '../../../base/hears'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { dayOf, momentOf } from '../../../base/twins'
@@ -33,13 +33,12 @@ import { countMadeInChain, countRunning, openWork } from '../../../production/or
 import { bookWork } from '../../../production/work-done/book-work'
 import { PROCESS_LOGS } from '../../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../../production/structure/records'
-import { type Booker, bookStock } from '../../../warehouse/stock/stock'
-import { usableRowsOf } from '../../../warehouse/stock/usable'
+import { type Booker, bookStock, type StockLine } from '../../../warehouse/stock/stock'
+import { spoiltNote, takenByDate, usableRowsOf } from '../../../warehouse/stock/usable'
 import { standing } from '../../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
 import { goodsMadeBy, type goodsOf, orderOf, storeMade, storeNotMade } from './store'
-import { heldIn, takeGoods } from './goods'
 import { withMaterials } from '../materials/product-bills'
 import { CHAIN_WORK, newestAndOpen, workSummary } from '../records'
 
@@ -152,32 +151,9 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
-// Whoever makes an order hears once the last of its missing materials has come in. What older orders still need is theirs.
-export const tellMaterialIsIn: Hears['goodsIn'] = async (change, arrivals) => {
-  const drawing = (await CHAIN_WORK.open(change)).filter(({ issued }) => !issued)
-  // The bill of a product may have been entered since.
-  if (!drawing.some(({ mats }) => !mats.length || mats.some(({ sku }) => arrivals.has(sku)))) return
-  const waiting = await withMaterials(change, drawing)
-  if (!waiting.some(({ mats }) => mats.some(({ sku }) => arrivals.has(sku)))) return
-  const left = new Map<string, number>()
-  for (const work of waiting.toSorted((a, b) => a.id - b.id)) {
-    let [lacked, lacks] = [false, false]
-    for (const { sku, qty } of await toIssue(change, work)) {
-      if (!qty) continue
-      const held = left.get(sku) ?? sum(await usableRowsOf(change, sku), (row) => row.qty)
-      const spare = round(held - qty, 6)
-      left.set(sku, spare)
-      lacks ||= spare < 0
-      lacked ||= round(spare - (arrivals.get(sku) ?? 0), 6) < 0
-    }
-    if (lacked && !lacks) {
-      const text = `${work.wo_no} ${work.product_name}`
-      await notifyThoseWho(change, PLANNING, '📦 料已到齐，可以领料开工', text, '生产', work.wo_no)
-    }
-  }
-}
-
 type Needs = Awaited<ReturnType<typeof toIssue>>
+
+const heldIn = (rows: readonly { qty: number }[]) => sum(rows, ({ qty }) => qty)
 
 /** How much of what is needed the stores have. */
 async function availableOf(reading: InCompany, needs: Needs, only?: string) {
@@ -190,11 +166,22 @@ async function availableOf(reading: InCompany, needs: Needs, only?: string) {
   return available
 }
 
-/** Takes these materials out of the stores, each from its `wh`: what isn't used returns there by itself. */
+/** Takes these materials out of the stores, or all out of the one that is named. What isn't used returns to its `wh` by itself. */
 async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, needs: Needs, only?: string) {
-  const items = needs.map(({ sku, name, qty, unit = '' }) => ({ sku, name, qty, unit }))
+  const [lines, items, short]: [StockLine[], MaterialPick['items'], string[]] = [[], [], []]
+  for (const { sku, name, qty, unit } of needs) {
+    const rows = (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only)
+    const spoilt = spoiltNote(sum(rows, (row) => row.spoilt))
+    if (heldIn(rows) < qty) short.push(`${name} 需 ${qty}，现有 ${heldIn(rows)}${spoilt}`)
+    const taken = await takenByDate(change, rows, qty, RAW_STORE)
+    lines.push(...taken)
+    items.push(...taken.map((line) => ({ sku, name, qty: -line.qty, unit, wh: line.wh })))
+  }
+  const place = only ? `「${(await warehouseOf(change, only)).name}」` : ''
+  if (short.length) refuse(`${place}库存不足：${short.join('；')}`)
+
   const pick = await countPick(change, wo_no, { items })
-  const taken = await takeGoods(change, items, only, {
+  const booked = await bookStock(change, lines, {
     as: 'issue',
     order: order_no,
     no: pick.no,
@@ -202,18 +189,8 @@ async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, nee
     serves: { kind: 'work', no: wo_no, rest: true },
     undo: `pick ${pick.no}`,
   })
-  const parts = items.flatMap((item, at) =>
-    taken[at]!.from.map(({ wh, share }) => {
-      const cost = (taken[at]!.cost || pick.costs?.[at] || 0) * share
-      return { item: { ...item, qty: round(item.qty * share, 6), wh }, cost: round(cost, 6) || null }
-    }),
-  )
-  await PICKS.put(change, {
-    ...pick,
-    items: parts.map(({ item }) => item),
-    costs: pick.costs && parts.map(({ cost }) => cost),
-    at: momentOf(change),
-  })
+  const costs = pick.costs?.map((usual, at) => booked.lines[at]!.cost || usual)
+  await PICKS.put(change, { ...pick, costs, at: momentOf(change) })
 }
 
 const FINISHED = '完工入库'
