@@ -5,7 +5,7 @@ import { toldApart } from '../../../api/namesakes'
 import { isLow } from '../../../api/warehouse/rules'
 import { LOCAL_MATERIALS } from '../../production/orders/schedule/records'
 import type { LocalMaterial } from '../../production/orders/schedule/types'
-import { stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+import { stockRowOf, usableStock } from '../../warehouse/stock/records'
 
 interface Supplied {
   name: string
@@ -28,7 +28,7 @@ export function suppliedMaterials() {
     LOCAL_MATERIALS.toReversed().map((material) => [material.name, suppliedHere(material)]),
   )
   const found = new Map<string, Supplied>()
-  const bought = WSTOCK.filter(({ cat }) => !cat.includes('成品'))
+  const bought = usableStock().filter(({ cat }) => !cat.includes('成品'))
   for (const [sku, held] of groupBy(bought, (row) => row.sku)) {
     const { name, unit } = held[0]!
     const stock = sum(held, ({ qty }) => qty)

@@ -20,11 +20,13 @@ import { ACCUMULATED_DEPRECIATION } from './assets/depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
 import { booksInvoices } from './invoices/invoices'
+import { uncorrect } from './invoices/purchase-invoices'
 import { taxMemo, withParties } from './parties'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { billsMeant, bookedBy } from './typed-bills'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
+import { noteWaived, waivedBy } from './waivers'
 
 interface Stored {
   id: number
@@ -91,10 +93,13 @@ export const journal: Endpoints<VouchersApi> = {
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
       const bills = old ? [] : await billsMeant(change, known)
+      if (old) await uncorrect(change, old.id, old.period)
+      const waived = await waivedBy(change, known)
       const { id, vno, joined } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await bookedBy(change, bills, id)
       if (old) await collectAgain(change, id)
       const lost = joined ? [] : await writeOff(change, id, draft)
+      if (waived && !joined) await noteWaived(change, id, waived, draft)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno, lost }
     },

@@ -13,7 +13,15 @@ import { edited } from '../../base/edits'
 import { isSame } from '../../base/twins'
 import type { Posting } from '../../finance/ledger/voucher-draft'
 import { correctBought, costMore } from '../../warehouse/costs/bought'
-import { fileOf, INBOUND_NOTES, orderByNumber, receiptKey, saveOrder, SUPPLIER_PAYMENTS } from './records'
+import {
+  fileOf,
+  INBOUND_NOTES,
+  orderByNumber,
+  receiptKey,
+  reckonOrder,
+  saveOrder,
+  SUPPLIER_PAYMENTS,
+} from './records'
 import { followReceipts } from './waiting-payments'
 
 export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
@@ -85,9 +93,8 @@ export async function costingMore(change: Posting, payment: Payment, dearer: num
 
 /** The books have lost an invoice that had told so much more, in cents, of a purchase. What was paid by it stays the price. */
 export async function invoiceGone(change: Posting, purchase: string, number: string, more: number) {
-  if (!(await orderByNumber(change, purchase))) return
-  const { payments } = await fileOf(change, purchase)
+  const { payments = [] } = (await orderByNumber(change, purchase)) ? await fileOf(change, purchase) : {}
   const own = payments.find(({ st, invoice }) => PAYMENT_STATES[st].paid && invoice.no === number)
   if (own && more) await costingMore(change, own, toYuan(more))
-  await saveOrder(change, await fileOf(change, purchase))
+  await reckonOrder(change, purchase)
 }

@@ -122,6 +122,11 @@ export async function saveOrder(change: InCompany, old: OrderFile) {
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`
 }
 
+/** The store's papers tell another cost of a purchase, which may be an order of the hub. */
+export async function reckonOrder(change: InCompany, no: string) {
+  if (await orderByNumber(change, no)) await saveOrder(change, await fileOf(change, no))
+}
+
 /**
  * The lines of all orders that aren't received in full, and of those placed in that month. Goods that the stock doesn't know
  * yet have no code.

@@ -15,7 +15,7 @@ import { audit, type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
-import { fileOf, saveOrder } from '../../../purchasing/hub/records'
+import { reckonOrder } from '../../../purchasing/hub/records'
 import { firstMonth, isClosed } from '../balances'
 import { factsFor } from './facts'
 import { paymentsTo } from './payments'
@@ -117,8 +117,7 @@ async function noteInvoiced(change: InCompany, { invoice, purpose: { items } }: 
     if (doc ?? voucher)
       await change.sql`insert into fin_invoiced (company, invoice, record, cents)
         values (${change.session.company}, ${invoice.id}, ${doc ?? voucher!}, ${cents})`
-  for (const hub of new Set(items.flatMap((item) => item.hub ?? [])))
-    await saveOrder(change, await fileOf(change, hub))
+  for (const hub of new Set(items.flatMap((item) => item.hub ?? []))) await reckonOrder(change, hub)
 }
 
 export const forgetInvoiced: Hears['voucherGone'] = ({ sql, session }, invoice) =>

@@ -247,7 +247,27 @@ test('what the seller has waived is not paid', async () => {
 test('an invoice that is lower by what the seller has waived lowers the debt once', async () => {
   const { sku, steel, enter, book, ends, get, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
-  await books.voucher('2202', '1403', 113, '金桥钢材 折让')
+  const waive = async (twins: Record<string, string>, tax = 0, summary = '金桥钢材 折让') => {
+    const items = [
+      { code: '2202', debit: 113, credit: 0 },
+      { code: '1403', debit: 0, credit: 113 - tax },
+      { code: '2221', debit: 0, credit: tax },
+    ].slice(0, tax ? 3 : 2)
+    const voucher = {
+      id: 0,
+      period: thisMonth(),
+      vdate: dayText(),
+      attach: 0,
+      summary,
+      items,
+    }
+    return books.post('/fin/voucher', { ...voucher, twins })
+  }
+  await expect(waive({})).rejects.toThrow('他们的发票会少开这 ¥113 吗')
+  const isLower = { 'waived 金桥钢材': 'same' }
+  await expect(waive(isLower, 13)).rejects.toThrow('税额也会少开')
+  await books.post('/fin/voucher/del', { id: (await waive(isLower)).id })
+  await waive(isLower, 0, '金桥钢材 价格折让')
   await books.buy(steel, sku, 200, 11.3)
   expect(await book(await enter(1017), undefined, 'bank')).toMatchObject({ created: 1, pays: 1017 })
   expect(await ends()).toEqual({ 1403: 3160, 2202: 2260, 2221: -117, 1002: -1017 })

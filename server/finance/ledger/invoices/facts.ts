@@ -47,8 +47,6 @@ export interface OpenItem {
   voucher?: number
   vno?: string
   isTaxed?: boolean
-  /** The seller has lowered their debt by it. */
-  isWaived?: boolean
   /** The account on which its price stands; none yet where it was paid ahead. */
   bookedOn?: VoucherLine
   /** Where it is owed, or was paid ahead; nowhere if it was paid at once. */
@@ -266,15 +264,6 @@ async function enteredWithoutInvoice(reading: InCompany) {
   const entries: OpenItem[] = []
   for (const own of groupBy(lines, (line) => line.voucher).values()) {
     const [{ voucher, vno, day, summary }] = own as [Line]
-    const cents = sum(own, ({ debit }) => debit)
-    const head = { key: `${voucher}`, text: `${summary} ${vno}`.trim(), day, voucher, vno }
-    const waived = own.find(({ code, debit, who }) => debit > 0 && who && code === PAYABLE)
-    const cheaper = own.find(({ code, credit }) => credit === cents && BEARERS.test(code))
-    if (waived && cheaper) {
-      const bookedOn = { code: cheaper.code, dept: cheaper.dept, memo: cheaper.memo }
-      const debt = { code: PAYABLE, party: waived.party, who: waived.who }
-      entries.push({ ...head, cents: -cents, bookedOn, debt, isWaived: true })
-    }
     const bearer = own.find(({ code, debit }) => debit > 0 && BEARERS.test(code))
     // Paid to nobody by name, before anything bears the price.
     const ahead = own.find(({ code, debit, who }) => debit > 0 && !who && ADVANCES.includes(code))
@@ -282,8 +271,12 @@ async function enteredWithoutInvoice(reading: InCompany) {
     if (!payer || !(bearer ?? ahead)) continue
     const { code, party, who } = bearer ? payer : ahead!
     entries.push({
-      ...head,
-      cents,
+      key: `${voucher}`,
+      text: `${summary} ${vno}`.trim(),
+      day,
+      cents: sum(own, ({ debit }) => debit),
+      voucher,
+      vno,
       isTaxed: own.some(({ code }) => code === TAX_PAYABLE),
       bookedOn: bearer && { code: bearer.code, dept: bearer.dept, memo: bearer.memo },
       debt: CASH_SUBJECTS.includes(code) ? undefined : { code, party, who },

@@ -23,7 +23,9 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
   const before = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
   const isInTerm = ({ invoice }: Proposal) => (invoice.idate || dayText()) > dayText(-seller.days)
-  const isOnCredit = seller.days ? all.some(isInTerm) : unpaid > total
+  // Those whose voucher was deleted are paid as before.
+  const wasOwed = all.every(({ invoice }) => invoice.owed)
+  const isOnCredit = wasOwed || (seller.days ? all.some(isInTerm) : unpaid > total)
   const payments: Payment[] = !due ? [before, now] : isOnCredit ? [later, now] : [now, later]
   // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []

@@ -58,10 +58,8 @@ async function noteGoods(change: Posting, { invoice, cents: total, purpose }: Pr
   const { id: voucher, number } = invoice
   const goods = purpose.items.filter(({ doc }) => doc)
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
-  // What was waived by hand has lowered the stock's account, but no cost.
-  const waived = purpose.items.filter(({ isWaived, bookedOn }) => isWaived && bookedOn?.code === MATERIAL)
   const more = purpose.isPaid ? 0 : total - bought
-  const own = { voucher, cents: cents + costOf(waived), more, bought, isOther: bought !== total, docs }
+  const own = { voucher, cents, more, bought, isOther: bought !== total, docs }
   const summary = `发票 ${number} 已领用物料的成本`
   await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
 }
@@ -85,7 +83,7 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
  * Whoever has the goods by now bears what an invoice tells of their cost. That counts on the day of its voucher, as its tax does: the
  * months before it have been reported without it.
  */
-async function bear(
+export async function bear(
   change: Posting,
   voucher: number,
   { corrections, rest }: Told,

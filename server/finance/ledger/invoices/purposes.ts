@@ -9,8 +9,8 @@ import type { VoucherLine } from '../voucher-draft'
 
 /** By which share an invoice may differ from its goods because of their price. */
 const MUCH = 0.2
-/** Categories of expenses: 办公费 or 房租, but no 材料费. */
-const EXPENSE = /^[^料]*[费租]/
+/** Categories of expenses: 办公费 or 宽带, but no 材料费. */
+const EXPENSE = /^[^料]*([费租]|宽带|电话|水电|快递|办公|差旅|招待|加油|保险|培训|广告)/
 
 export interface Purpose extends Choice {
   /** As much of them as the invoice is for. */
@@ -100,14 +100,7 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
     doc && (total < 0 ? cents < 0 : cents > 0 || day <= (idate || day))
   const came = paidBy || open.length ? left.filter(isMeant) : []
   const found = nearest(came, total)
-  // It may be lower by just what the seller has waived.
-  const waived = found.gap ? left.filter(({ isWaived }) => isWaived) : []
-  const lower = waived.flatMap((item) => {
-    const { gap, items } = nearest(came, total - item.cents)
-    return gap ? [] : [[...items, item]]
-  })
-  const [likeliest = found.items] = lower
-  const goods = goodsFor(chosen.length ? chosen : likeliest, total, found.isOnly && !lower.length)
+  const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
   if (paidBy?.isPaid || (paidBy && !goods.length)) {
     const { items = [], isLikely = true } = goods.find((each) => each.isLikely) ?? goods[0] ?? {}
     return [{ ...booked, items, isLikely }, LATER]
@@ -178,14 +171,11 @@ function nearest(all: readonly OpenItem[], total: number) {
 function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Purpose[] {
   if (!items.length) return []
   const keys = items.map(({ key }) => key).join(' ')
-  const [{ text: first }] = items as [OpenItem]
-  const [waived] = items.filter(({ isWaived }) => isWaived)
-  const count = items.length - (waived ? 1 : 0)
-  const text = `${first}${count > 1 ? ` 等 ${count} 批` : ''}${waived ? `，已减 ${waived.text}` : ''}`
+  const [{ text: first, bookedOn }] = items as [OpenItem]
+  const text = `${first}${items.length > 1 ? ` 等 ${items.length} 批` : ''}`
   const more = total - costOf(items)
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const isLikely = Math.abs(more) <= Math.abs(total) * MUCH
-  const [{ bookedOn }] = items as [OpenItem]
   const whole = {
     key: `goods ${keys}`,
     text: text + price,
