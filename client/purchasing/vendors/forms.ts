@@ -6,7 +6,7 @@ import { worded } from '../../shell/words/industry-words'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../shell/routing/routing'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
 
@@ -31,7 +31,7 @@ function vendorFields(held: Partial<Vendor>) {
 }
 
 export async function vVendorNew() {
-  await ready([WSTOCK])
+  await ready([WSTOCK, WAREHOUSES])
   const { note: _, st: _st, ...asked } = vendorFields({ cat: '其他', term: '月结 30 天' })
   const entry = form(asked satisfies Record<keyof NewVendor, unknown>)
   const save = entry.view('保存供应商', (values) =>
@@ -50,7 +50,7 @@ export async function vVendorNew() {
 }
 
 export async function vVendorEdit(id: string) {
-  await ready([VENDORS, WSTOCK])
+  await ready([VENDORS, WSTOCK, WAREHOUSES])
   const held = VENDORS.by('id').get(id)
   if (!held) return
   const entry = form(vendorFields(held))

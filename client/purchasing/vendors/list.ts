@@ -18,7 +18,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedMaterials, suppliedName } from './supplied'
@@ -110,7 +110,7 @@ function vendorCard(vendor: FullVendor, accepted = 0) {
 
 export async function vVendorDetail(id: string) {
   if (!may('prices')) return lock()
-  await ready([VENDORS, WSTOCK])
+  await ready([VENDORS, WSTOCK, WAREHOUSES])
   const vendor = vendors().find((each) => each.id === id)
   if (!vendor) return
   const query = { vid: id, limit: 1000 }

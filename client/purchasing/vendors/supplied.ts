@@ -21,7 +21,7 @@ const suppliedHere = ({ name, spec, stock, unit, warn }: LocalMaterial): Supplie
 
 /**
  * As a supplier's `mats` names them: the warehouse's materials by their codes, and those that only the schedule's own
- * store on this device has, by their names. That store's figures go first. Needs `WSTOCK`.
+ * store on this device has, by their names. That store's figures go first. Needs `WSTOCK` and `WAREHOUSES`.
  */
 export function suppliedMaterials() {
   const local = new Map<string, Supplied>(

@@ -423,4 +423,11 @@ test('what others have done with own steel is a part of its cost, or of the orde
   const { order_no } = await post('/so/save', { ...head, items })
   await book(id, `order ${order_no}`)
   expect(await ends()).toEqual({ 1403: 1000, 5001: 200, 2221: -156, 1002: -1356 })
+  const plan = { order: order_no, rt: '', unit: '个', machine: '', team: '', plan: '', due: '' }
+  const orders = []
+  for (const qty of [1, 2]) orders.push((await post('/prod/wo/save', { ...plan, qty })).no)
+  await post('/cost/wo/calc')
+  const costs = []
+  for (const no of orders) costs.push((await get(`/cost/wo/detail?wo_no=${no}`)).cost.mat_cost)
+  expect(costs).toEqual([66.67, 133.33])
 })
