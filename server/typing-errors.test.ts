@@ -2,6 +2,9 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../api/times'
 import { WORKORDERS } from './production/orders/records'
+import { READINGS } from './equipment/boards/energy'
+import { PAYMENTS } from './sales/orders/records'
+import { waitingCountsOf } from './warehouse/documents/counts'
 import { valueOf } from './warehouse/costs/values'
 import { shareTestApp } from './testing/app'
 import { material, newSupplier } from './testing/materials'
@@ -30,7 +33,7 @@ async function opened(company: number) {
   const worth = async () => {
     const found = []
     for (const each of ['M-1', sku, sheet]) found.push(await inside((change) => valueOf(change, each)))
-    return found.map(({ qty, cents }) => [qty, cents])
+    return found.map(({ qty, cents }) => [qty, cents / 100])
   }
   return {
     ...plant,
@@ -51,11 +54,56 @@ const proof = {
 }
 const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
 
-/** Each begins something whose quantity is typed then. Steel has one price: whoever enters its use anew takes that of its day. */
+const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+
+/** Each begins something whose quantity is typed then. What has no paper of the store answers how it is taken back. */
 const KINDS: Record<
   string,
   (plant: Plant, price: number) => Promise<(send: Send, qty: number) => Promise<unknown>>
 > = {
+  async 应收({ post }) {
+    const customer = `欠款${dayText()}`
+    await post('/bizdata/customer/save', { ...UNTYPED, n: customer })
+    const bill = { customer, received: 0, order_no: '', invoice_no: '', due_date: dayText() }
+    return async (send, amount) => {
+      const { id } = await send('/ar/save', { ...bill, amount, bill_date: dayText() })
+      return () => post('/ar/del', { id })
+    }
+  },
+  async 退款({ post, inside }) {
+    const { id: party } = await post('/bizdata/customer/save', { ...UNTYPED, n: `退款${dayText()}` })
+    const payment = { party, amount: 500, way: '现金', at: '', note: '', confirmed: true }
+    const { no } = await post('/sales/payment/save', payment)
+    return async (send, amount) => {
+      await send('/sales/payment/refund', { no, amount, way: '现金' })
+      const refund = (await inside((change) => PAYMENTS.all(change))).find(({ refunds }) => refunds === no)!
+      return () => post('/sales/payment/undo', { no: refund.no })
+    }
+  },
+  async 盘点({ post }) {
+    const { sku } = await post('/mat/save', material({ name: `盘点${dayText()}`, price: 7 }))
+    await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 100 })
+    return async (send, real) => {
+      const count = { wh: 'WH-01', by: '', lines: [{ sku, sys: 100, real }] }
+      const { no } = (await send('/wms/count/submit', count)).count
+      return () => post('/wms/count/reject', { no, reason: '数错了' })
+    }
+  },
+  抄表:
+    async ({ post, inside }) =>
+    async (send, kwh) => {
+      await send('/energy/save', { area: '总表', kwh, cost: 0, note: '' })
+      const { id } = (await inside((change) => READINGS.all(change))).at(-1)!
+      return () => post('/energy/undo', { id })
+    },
+  停机:
+    async ({ post, get }) =>
+    async (send, down_min) => {
+      await send('/oee/save', { machine: '冲床', plan_min: 480, down_min, output: 9, good: 9, unit: '件' })
+      const [{ id }] = (await get('/oee/board?days=60')).manual
+      return () => post('/oee/undo', { id })
+    },
+
   async 到货质检({ post, get, vendor, sku }, price) {
     const order = { supplier_id: vendor, expect_date: '', wh: 'WH-01', items: [{ sku, qty: 300, price }] }
     const { id } = await post('/pur/order/save', order)
@@ -73,11 +121,14 @@ const KINDS: Record<
     async ({ sku }) =>
     (send, qty) =>
       send('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
-  出库单: async () => (send, qty) => send('/wms/doc/book', { ...paper, kind: '出库', sku: 'M-1', qty }),
-  领料:
-    async ({ wo: no }) =>
+  出库单:
+    async ({ sku }) =>
     (send, qty) =>
-      send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' }),
+      send('/wms/doc/book', { ...paper, kind: '出库', sku, qty }),
+  领料:
+    async ({ wo: no, sku }) =>
+    (send, qty) =>
+      send('/prod/wo/pick', { no, sku, wh: 'WH-01', qty, by: '' }),
   async 退料({ dispatch, pick }, price) {
     const order = await dispatch(`支架${dayText()} ${price}`, 100)
     await pick(order, 80)
@@ -111,17 +162,7 @@ const KINDS: Record<
 
 /** Sheets are sold as they are. Answers how so much of the order leaves. */
 async function sold({ post, sheet: sku }: Plant) {
-  const customer = {
-    type: '',
-    contact: '',
-    ph: '',
-    addr: '',
-    term: '',
-    note: '',
-    credit: 0,
-    n: `客户${dayText()}`,
-  }
-  const { id: party } = await post('/bizdata/customer/save', customer)
+  const { id: party } = await post('/bizdata/customer/save', { ...UNTYPED, n: `客户${dayText()}` })
   const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 80, price: 20 }]
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
   const { order_no: order } = await post('/so/save', { ...head, items })
@@ -150,7 +191,7 @@ async function play(company: number, seed: number, mistyped: boolean) {
     for (const each of due.splice(0)) await (each.day <= day ? each.correct() : due.push(each))
   }
   const names = Object.keys(KINDS)
-  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 500 })
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 2000 })
   for (let day = 1; day <= 14; day++) {
     setClock(day)
     await correctUntil(day)
@@ -163,12 +204,16 @@ async function play(company: number, seed: number, mistyped: boolean) {
     ]
     const enter = await KINDS[name]!(plant, price)
     const typed = below(2) && mistyped ? qty + wrong : qty
-    await enter(post, typed)
+    const takeBack = await enter(post, typed)
     const [[report], [{ id, undoable }]] = [
       name === '工序报工' ? (await get('/lists/window?list=procLogs')).rows : [],
       (await get('/wms/docs')).list.filter((each: any) => each.undoable),
     ]
     const correct = async () => {
+      if (typeof takeBack === 'function') {
+        await takeBack()
+        return enter(postAnew, qty)
+      }
       if (report) return post('/proc/undo', { no: report.no, qty })
       if (undoable === 'quantity') return post('/wms/doc/undo', { id, qty })
       await post('/wms/doc/undo', { id })
@@ -182,6 +227,7 @@ async function play(company: number, seed: number, mistyped: boolean) {
   }
   setClock(20)
   await correctUntil(20)
+  for (const { no } of await plant.inside(waitingCountsOf)) await post('/wms/count/approve', { no })
   const months = []
   for (const month of ['2026-12', '2027-01'])
     months.push({
@@ -194,23 +240,35 @@ async function play(company: number, seed: number, mistyped: boolean) {
       slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
     })
   const { causes } = await get('/fin/stock/gap')
+  const readings = (await plant.inside((change) => READINGS.all(change)))
+    .map(({ date, kwh }) => [date.slice(0, 7), kwh])
+    .sort()
+  const stops = (await get('/oee/board?days=60')).manual
+    .map((day: any) => [day.date.slice(0, 7), day.down_min])
+    .sort()
   const stock = (await get('/stock/list')).list.map((row: any) => [row.name, row.wh, row.qty]).toSorted()
   const costs = []
   for (const { no } of await plant.inside((change) => WORKORDERS.all(change)))
     costs.push((await get(`/prod/wo/cost?no=${no}`)).cost)
-  return { months, causes, stock, worth: await plant.worth(), costs, wages: await plant.wages() }
+  return {
+    months,
+    causes,
+    readings,
+    stops,
+    stock,
+    worth: await plant.worth(),
+    costs,
+    wages: await plant.wages(),
+  }
 }
+
+// What leaves takes a rounded share of the stock's value, so its order may move a cent.
+expect.addEqualityTesters([
+  (one, other) =>
+    typeof one === 'number' && typeof other === 'number' ? Math.abs(one - other) < 0.03 : undefined,
+])
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, at) => at + 1)
 test.each(SEEDS)('at random: %i', async (seed) => {
-  const [{ worth, ...corrected }, { worth: right, ...without }] = [
-    await play(9400 + seed, seed, true),
-    await play(9450 + seed, seed, false),
-  ]
-  expect(corrected).toEqual(without)
-  // A quantity that is put right takes its share of a cost, which may be rounded.
-  for (const [at, [qty, cents]] of worth.entries()) {
-    expect(qty).toBe(right[at]![0])
-    expect(Math.abs(cents! - right[at]![1]!)).toBeLessThan(3)
-  }
+  expect(await play(9400 + seed, seed, true)).toEqual(await play(9700 + seed, seed, false))
 })

@@ -41,13 +41,13 @@ export async function reprice(
   // By record: how much more the goods have cost that it has got.
   const dearer = new Map<string, number>()
 
-  /** How much more a paper adds to the stock's value, where nobody has told that of itself. */
-  async function followingFor(paper: Costing) {
+  /** How much more a paper adds to the stock's value, where nobody has told that of itself. So much of its goods `stays`. */
+  async function followingFor(paper: Costing, stays: number, back: number) {
     const { id, moved, priced, reason, record } = paper
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
       const isUnknown = never.size > 0 && right.cents <= 0 && !right.last
-      return isUnknown ? 0 : Math.round(gainBy(right, moved) - gainBy(reckoned, moved))
+      return isUnknown || !stays ? 0 : Math.round(gainBy(right, stays) + back - gainBy(reckoned, moved))
     }
     const borne = dearer.get(record)
     if (moved < 0 || !borne || !record || reason === 'purchase') return 0
@@ -64,16 +64,17 @@ export async function reprice(
       toMoveBack -= gainOf(paper)
       continue
     }
-    const mistake = never.get(id)
-    const extra = mistake || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
+    const mistake = never.get(id) ?? { moved: 0, cents: 0 }
+    const stays = round(moved - mistake.moved, 6)
+    const extra = more.get(id) ?? (await followingFor(paper, stays, mistake.cents))
     const gain = gainOf(paper)
-    const rightGain = gain + extra - (mistake?.cents ?? 0)
+    const rightGain = gain + extra - mistake.cents
     dearer.set(record, (dearer.get(record) ?? 0) - extra)
-    if (extra && !mistake) taken.push({ ...paper, cents: -extra })
-    if (extra || mistake) await setCost(change, paper, Math.abs(rightGain) / 100)
+    // What the invoice of a mistake has told is in the books.
+    if (extra && !(never.has(id) && more.has(id))) taken.push({ ...paper, cents: -extra })
+    if (extra || never.has(id)) await setCost(change, paper, Math.abs(rightGain) / 100)
     reckoned = afterPaper(reckoned, paper, gain)
-    toMoveBack += mistake?.cents ?? 0
-    const stays = round(moved - (mistake?.moved ?? 0), 6)
+    toMoveBack += mistake.cents
     if (stays) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
