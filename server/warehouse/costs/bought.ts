@@ -9,7 +9,7 @@ import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
 import { type Paper, standing } from './document-costs'
-import { awaitAgain, noteBought, shareInvoice } from './invoiced'
+import { awaitAgain, noteBought, shareInvoice, takeOver, toldOfMistake } from './invoiced'
 import { storePriced } from './prices'
 import type { More } from './repriced'
 
@@ -84,15 +84,33 @@ async function costOf(change: InCompany, goods: Correction & { more: More }) {
 }
 
 /** What invoices have told of these goods stays, whatever their order says. It may be for others, too, and the supplier's debt may wait. */
-async function shareInvoices(change: InCompany, { purchase, sku, party, summary }: Bought, times: number) {
+async function shareInvoices(change: InCompany, { purchase, sku, ...head }: Bought, times: number) {
   const papers = await change.sql<{ id: number; at: string }>`select id, at from stock_docs
     where company = ${change.session.company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}`
-  for (const { id: doc, at } of papers) {
-    const { corrections, more: gained } = await shareInvoice(change, { doc, times })
-    for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
-    const date = await dayInBooks(change, at.slice(0, 10))
-    await postPurchase(change, { party, summary, date, gained, undoes: true })
-  }
+  for (const { id, at } of papers)
+    await retold(change, id, times, { ...head, date: await dayInBooks(change, at.slice(0, 10)) })
+}
+
+type Head = Pick<Bought, 'party' | 'summary' | 'date'>
+
+/** This delivery is worth `times` as much, and its invoices have told another price. Others that they are for follow, and so does the debt. */
+async function retold(change: InCompany, doc: number, times: number, head: Head) {
+  const shared = await shareInvoice(change, { doc, times })
+  const { summary } = head
+  for (const [sku, more] of shared.corrections) await correctCosts(change, { sku, more, summary })
+  await postPurchase(change, { ...head, gained: shared.more, undoes: true })
+  return shared
+}
+
+/**
+ * Purchased goods have come, or go back below 0. Where they are those of a delivery that was taken back, whatever their quantity is now,
+ * what its invoice has told stays. Answers how much more they cost by their invoice, in cents.
+ */
+export async function noteDelivery(change: InCompany, goods: Parameters<typeof noteBought>[1], head: Head) {
+  const mistake = goods.owed > 0 && (await toldOfMistake(change, goods))
+  if (!mistake) return noteBought(change, goods)
+  await retold(change, mistake.doc, goods.owed / mistake.bought, head)
+  return takeOver(change, mistake.doc, goods.id)
 }
 
 /**
@@ -102,8 +120,7 @@ async function shareInvoices(change: InCompany, { purchase, sku, party, summary 
 export async function correctDelivered(change: InCompany, paper: Paper, summary: string) {
   const { id, vid, sku, cost } = paper
   const stands = standing([paper])
-  const { corrections, told } = stands ? await shareInvoice(change, { doc: id, times: stands }) : NOT_TOLD
-  for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
+  const { corrections, told } = stands ? await retold(change, id, stands, { summary }) : NOT_TOLD
   const own = corrections.get(sku)?.get(id) ?? 0
   const invoiced = await awaitAgain(change, id, stands > 0)
   const ordered = toCents(cost) + own - told - invoiced

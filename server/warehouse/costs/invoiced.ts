@@ -177,13 +177,13 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
   if (owed < 0) return 0
   const rows = await sql<Invoiced>`delete from stock_invoiced
-    where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} returning *`
+    where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} and told = 0 returning *`
   const all = sum(rows, ({ bought }) => bought)
   const share = all > owed ? owed / all : 1
   let more = 0
   for (const row of rows) {
     const [came, toCome] = [{ ...row, doc }, { ...row }]
-    for (const figure of ['bought', 'cents', 'more', 'told'] as const) {
+    for (const figure of ['bought', 'cents', 'more'] as const) {
       came[figure] = Math.round(row[figure] * share)
       toCome[figure] -= came[figure]
     }
@@ -192,6 +192,24 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     more += came.cents
   }
   return more
+}
+
+/**
+ * An invoice that has told another price than the order is for one delivery. Where that was taken back, the next paper of these goods enters
+ * it anew. Answers the mistake, and what it was bought for.
+ */
+export async function toldOfMistake({ sql, session: { company } }: InCompany, { vid, sku }: Owed) {
+  const [mistake] = await sql<{ doc: number; bought: number }>`select -doc as doc, sum(bought) as bought
+    from stock_invoiced where company = ${company} and doc < 0 and vid = ${vid} and sku = ${sku} and told <> 0
+    group by doc order by doc desc limit 1`
+  return mistake && { doc: Number(mistake.doc), bought: Number(mistake.bought) }
+}
+
+/** These goods are those of the mistake, and have its invoice. Answers what it changes in their cost. */
+export async function takeOver({ sql, session: { company } }: InCompany, mistake: number, doc: number) {
+  const rows = await sql<Invoiced>`update stock_invoiced set doc = ${doc}
+    where company = ${company} and doc = ${-mistake} and told <> 0 returning *`
+  return sum(rows, ({ cents }) => cents)
 }
 
 /** By the movement that brought the goods of a purchase: what they have cost, tax included, as their order, invoice or payment tells. */

@@ -96,6 +96,27 @@ test('an invoice that has told the true price of the goods that came is for thes
   expect(ends[2]).toEqual(ends[0])
 })
 
+test('the same where the delivery is taken back whole and entered anew', async () => {
+  const ends = []
+  for (const typed of [100, 120, 80]) {
+    const { sku, order, right, trial, inside, invoice, get } = await openStore(9500 + typed)
+    const { arrive, line } = await order(120, 11.3)
+    await arrive(typed)
+    const asOne = (proposed: string[]) => proposed.find((key) => key.startsWith('goods'))!
+    await invoice('20000001', '立方元件', 1000, 130, asOne, 'owed')
+    if (typed !== 100) {
+      await right(typed, 0)
+      await arrive(100)
+    }
+    const { cents } = await inside((change) => valueOf(change, sku))
+    const { causes } = await get('/fin/stock/gap')
+    ends.push([(await trial())['2202'], cents, causes, (await line()).got])
+  }
+  expect(ends[0]!.slice(0, 2)).toEqual([1130, 100_000])
+  expect(ends[1]).toEqual(ends[0])
+  expect(ends[2]).toEqual(ends[0])
+})
+
 test('what had left and is entered anew costs what it did then, and what left since costs as much as without the mistake', async () => {
   const ends = []
   for (const typed of [40, 50]) {

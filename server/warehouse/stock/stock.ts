@@ -17,7 +17,7 @@ import { batchesFollow } from './batches-follow'
 import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
-import { noteBought } from '../costs/invoiced'
+import { noteDelivery } from '../costs/bought'
 import { areKept, keepAgain, type Kept, keptIn, keptOf, letGo } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
@@ -63,7 +63,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
     const papers = []
-    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no }))
+    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no, summary }))
     if (change.entry?.paper) await followCosts(change, papers, summary)
   }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
@@ -118,7 +118,7 @@ async function logMove(
     return costing && { id, sku }
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
-  const { by, rel, undo } = movement
+  const { by, rel, undo, vendor: name, summary = '', date } = movement
   const paper = {
     id,
     no,
@@ -138,7 +138,8 @@ async function logMove(
   }
   await addDocument(change, paper)
   if (post === postPurchase) {
-    const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
+    const head = { party: { id: vid, name }, summary, date }
+    const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
     if (more) await reprice(change, sku, new Map([[id, more]]))
   }
   return costing && { id, sku }
