@@ -23,7 +23,7 @@ import {
   page,
   toast,
 } from './page'
-import { chips, search, tabs } from './choices'
+import { asOptions, chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
 import {
   barRow,
@@ -55,7 +55,8 @@ const STOCK = [
 const PEOPLE = ['王厂长', '李工', '赵会计', '孙主管', '周机长']
 
 let theme = new URLSearchParams(location.search).get('theme') ?? 'light'
-let part = 'todo'
+let part = '待我审批'
+let kind = '全部'
 let query = ''
 
 const out = form({
@@ -105,10 +106,7 @@ function draw() {
         back: ['返回工作台', () => toast('返回')],
         title: '🧩 界面组件',
         sub: '每个页面都由它们组成',
-        tools: chips([['light', '浅色'] as const, ['dark', '深色'] as const], theme, (key) => {
-          theme = key
-          draw()
-        }),
+        tools: chips(asOptions(['light', 'dark']), theme, (key) => ((theme = key), draw())),
       },
       kpis(
         kpi('今日产量', '186,000', '印', '较昨日 +4.2%'),
@@ -116,39 +114,12 @@ function draw() {
         kpi('待我审批', 5, '份', '最早已等 6 小时', 'wn'),
         kpi('低于安全库存', 3, '种', 'PUR 胶最紧', 'dn'),
       ),
-      tabs(
-        [
-          ['todo', '待我审批 5'],
-          ['mine', '我发起的'],
-          ['done', '已处理'],
-          ['cc', '抄送我的'],
-        ],
-        part,
-        (key) => {
-          part = key
-          draw()
-        },
-      ),
-      search(query, '搜索物料', (text) => {
-        query = text
+      tabs(asOptions(['待我审批', '我发起的', '已处理', '抄送我的']), part, (key) => ((part = key), draw())),
+      search(query, '搜索物料', (text) => ((query = text), draw())),
+      chips(asOptions(['全部', '请假', '报销', '采购', '加班', '外出', '用印']), kind, (key) => {
+        kind = key
         draw()
       }),
-      chips(
-        [
-          ['todo', '全部'],
-          ['mine', '请假'],
-          ['done', '报销'],
-          ['cc', '采购'],
-          ['x', '加班'],
-          ['y', '外出'],
-          ['z', '用印'],
-        ],
-        part,
-        (key) => {
-          part = key
-          draw()
-        },
-      ),
       rows([
         row({
           icon: '🏖',

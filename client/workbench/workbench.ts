@@ -2,22 +2,22 @@
 import { RUNS_COMPANY } from '../../api/rights'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { button, card, panel, type View } from '../kit/page'
+import { button, card, panel, type View, note, stack } from '../kit/page'
 import { today } from '../kit/dates'
 import { fmt, kpi, kpis, tiles } from '../kit/records'
 import { companyName, myName, myIndustry, may, state } from '../shell/session/user'
-import { isDemoCompany } from '../shell/storage/lists'
-import { drawPage, show, isOpen } from '../shell/routing/routing'
+import { isDemoCompany, onReload } from '../shell/storage/lists'
+import { drawPage, show, isOpen, to } from '../shell/routing/routing'
 import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
 import { DASHBOARD, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
-import { firstStep, loadFirstStep } from './first-step'
 import { industryCards } from './layout/industry-cards'
 import { placed, type Tile } from './layout/layout'
 import { shortcuts } from './shortcuts'
 import { functions, tile } from './functions'
+import { apiGet, settled } from '../shell/requests/rest'
 import './workbench.css'
 
 const SELF_SERVICE = [
@@ -108,4 +108,28 @@ function greeting(hour = new Date().getHours()) {
   if (hour < 5) return '夜深了'
   if (hour < 12) return '早上好'
   return hour < 18 ? '下午好' : '晚上好'
+}
+
+/** Where the owner of a company begins that has no work yet: with the set-up, if they put it off, then with an order. */
+let isSetUp: boolean | undefined
+onReload(() => (isSetUp = undefined))
+
+/** The figures begin with the company's people; further ones come with its first orders, goods and devices. */
+const hasWork = () => DASHBOARD.figures.length > 1
+
+async function loadFirstStep() {
+  if (isSetUp || hasWork() || !may(RUNS_COMPANY)) return
+  const reply = await settled(apiGet('/cost/config'))
+  if (reply.ok) isSetUp = reply.data.config.wizard_done
+}
+
+function firstStep(): View {
+  if (isSetUp === undefined || !DASHBOARD.figures.length || hasWork()) return undefined
+  const [text, next] = isSetUp
+    ? ['录入第一张订单，就能安排生产和发货。', button('＋ 新建销售订单', to('vChain', 'so'), 'main')]
+    : [
+        '先设好成本核算：选行业，核对主生产线和它的工序，约需两分钟。',
+        button('开始设置', to('vInitWiz', true), 'main'),
+      ]
+  return card('从这里开始', stack(note(text), next))
 }

@@ -2,8 +2,9 @@
 import { html } from 'lit-html'
 import { button, card } from '../../kit/page'
 import { row, rows } from '../../kit/records'
-import { platformOf, installApp } from '../../shell/platform/install'
 import { drawPage, show } from '../../shell/routing/routing'
+import { say } from '../../kit/dialogs'
+import { takeInstallOffer } from '../../shell/platform/install-offer'
 
 const STEPS: Record<string, [string, string, string]> = {
   harmony: ['用华为浏览器打开本页', '点底部或右上角的菜单', '选择「添加到桌面」'],
@@ -32,4 +33,29 @@ export function vInstall() {
     ),
     card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
   )
+}
+
+/** Installing the system on the device's home screen. */
+const PLATFORMS = [
+  [/HarmonyOS|OpenHarmony/i, 'harmony', 'HarmonyOS 鸿蒙', '🟣'],
+  [/Android/i, 'android', 'Android 安卓', '🤖'],
+  [/iPhone|iPad|iPod/i, 'ios', 'iOS', '🍎'],
+  [/Windows/i, 'win', 'Windows PC', '🖥️'],
+  [/Macintosh|Mac OS/i, 'mac', 'macOS', '💻'],
+  [/(?:)/, 'other', '其他设备', '📱'],
+] as const
+
+function platformOf(agent = navigator.userAgent) {
+  const [, kind, name, icon] = PLATFORMS.find(([mark]) => mark.test(agent))!
+  return { kind, name, icon }
+}
+
+async function installApp() {
+  if (await takeInstallOffer()) return
+  const ways: Record<string, string> = {
+    ios: 'Safari → 分享 → 添加到主屏幕',
+    harmony: '华为浏览器 → 菜单 → 添加到桌面',
+  }
+  const way = ways[platformOf().kind] ?? '浏览器菜单 → 添加到主屏幕'
+  await say(`当前浏览器未提供自动安装入口\n请按下面步骤手动添加：\n\n${way}`)
 }

@@ -18,10 +18,7 @@ export function agGate() {
   })
   drawPage(
     { back: ['返回', toMine], title: '服务商中心' },
-    card(
-      `${BRAND} · 分销伙伴`,
-      entries.view('登 录', (login) => signIn(login)),
-    ),
+    card(`${BRAND} · 分销伙伴`, entries.view('登 录', signIn)),
     html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
     button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', signIn)),
   )
@@ -29,11 +26,10 @@ export function agGate() {
 
 type Login = { account: string; password: string } | { phone: string; code: string }
 
-const signIn = (login: Login, close?: () => void) =>
+const signIn = (login: Login) =>
   saved(sellerPost('/agent/login', { ...login, device_id: deviceId() }), {
     alert: true,
     next({ token }) {
-      close?.()
       changeSeller(token)
       return show('vAgent')
     },

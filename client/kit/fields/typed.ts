@@ -21,6 +21,8 @@ interface Text extends Typed<string> {
   secret?: true
   /** A phone shows its keypad of digits. */
   keys?: 'numeric'
+  /** What the device may fill in. */
+  fill?: 'name' | 'organization' | 'one-time-code'
   /** Most characters. */
   max?: number
   /** Offered while the user types; any other text is taken too. */
@@ -29,7 +31,7 @@ interface Text extends Typed<string> {
 
 /** A text without blanks at its ends; a password stays as it was typed. */
 export function text(label: string, options: Text = {}): Field<string> {
-  const { hint = '', lines = 1, as = 'text', secret, keys, max, suggest } = options
+  const { hint = '', lines = 1, as = 'text', secret, keys, max, fill, suggest } = options
   return make<string, string>(label, options, '请填写', {
     start: '',
     secret: secret || as === 'password',
@@ -43,7 +45,7 @@ export function text(label: string, options: Text = {}): Field<string> {
             .value=${typed(held)}
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
-        : input(as, held, hold, id, { hint, keys, max, suggest }),
+        : input(as, held, hold, id, { hint, keys, max, fill, suggest }),
     read(held) {
       if (as === 'password') return held
       if (as === 'code') return held.replace(/^\s*\n/, '').trimEnd()
@@ -141,6 +143,7 @@ const valueOf = (event: Event) => (event.target as HTMLInputElement).value
 interface Input {
   hint?: string
   keys?: string
+  fill?: string
   max?: string | number
   min?: string
   suggest?: Text['suggest']
@@ -151,7 +154,7 @@ function input(
   held: string,
   hold: (next: string) => void,
   id: string,
-  { hint, keys, min, max, suggest }: Input,
+  { hint, keys, fill, min, max, suggest }: Input,
 ) {
   const isText = typeof max === 'number'
   return html`<input
@@ -159,6 +162,7 @@ function input(
       type=${as}
       placeholder=${hint || nothing}
       inputmode=${keys ?? nothing}
+      autocomplete=${fill ?? nothing}
       maxlength=${isText ? max : nothing}
       min=${min || nothing}
       max=${(!isText && max) || nothing}

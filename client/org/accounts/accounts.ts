@@ -13,8 +13,6 @@ import {
   links,
   ways,
   card,
-  failed,
-  loading,
   locked,
   notes,
   toast,
@@ -26,16 +24,15 @@ import { kpi, kpis, tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { myUser, may } from '../../shell/session/user'
-import { refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing/routing'
-import { saved } from '../../shell/requests/service'
+import { backTo, chosenHere, drawPage, show, to, redraw } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import { syncEmployees } from '../people/employees'
 import { listDuties, passing, successor } from '../people/leaving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
-export const ACCOUNTS: AccountRow[] = []
+let accounts: AccountRow[] = []
 
 const head = () => ({
   back: backTo('返回智能人事', 'vHr'),
@@ -47,31 +44,28 @@ const head = () => ({
 const FIRST_VIEW = { query: '', most: 100 }
 let view = FIRST_VIEW
 
-export async function vAccount() {
+export function vAccount() {
   view = chosenHere({ ...FIRST_VIEW })
   if (!may(RUNS_COMPANY)) return drawPage(head(), locked('仅管理层可以管理账号'))
-  drawPage(head(), loading())
-  await reload()
+  return service({
+    head,
+    load: () => apiGet('/account/list'),
+    content: (list, { draw }) => ((accounts = list), overview(draw)),
+  })
 }
 
-async function reload() {
-  const reply = await here(apiGet('/account/list'))
-  if (!reply.ok) return drawPage(head(), failed(reply.msg || '加载失败', vAccount))
-  refill(ACCOUNTS, reply.data)
-  draw()
-}
-
-function draw() {
+function overview(draw: () => void) {
   const wanted = view.query.trim().toLowerCase()
   const isWaiting = ({ st }: AccountRow) => ACCOUNT_STATES[st].waiting === true
-  const matching = ACCOUNTS.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
+  const matching = accounts.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
   const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
-  const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
-  const waiting = ACCOUNTS.filter(isWaiting).length
-  drawPage(
-    head(),
+  const count = (st: AccountRow['st']) => accounts.filter((each) => each.st === st).length
+  const waiting = accounts.filter(isWaiting).length
+  const filter = (query: string) => (Object.assign(view, { query, most: FIRST_VIEW.most }), draw())
+  const showMore = () => ((view.most += FIRST_VIEW.most), draw())
+  return [
     kpis(
-      kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
+      kpi('账号总数', accounts.length, '个', '对应员工'),
       kpi('已启用', count('启用'), '个', '可登录'),
       kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
       kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
@@ -103,18 +97,7 @@ function draw() {
         '重置密码后为初始密码，首次登录须修改',
       ),
     ),
-  )
-}
-
-function filter(text: string) {
-  view.query = text
-  view.most = 100
-  draw()
-}
-
-function showMore() {
-  view.most += 100
-  draw()
+  ]
 }
 
 const ROLE_COLOURS: Record<RoleText, Colour> = { 管理层: 'pur', 中层: 'blue', 员工: 'gray' }
@@ -138,18 +121,18 @@ export async function toggleAccount(account: AccountRow) {
   const { id, u, n, st } = account
   const next = st === '启用' ? '禁用' : '启用'
   const done = `已${next}账号：${u}（${n}）`
-  await saved(apiPost('/account/status', { id, st: next }), { alert: true, done, next: reload })
+  await saved(apiPost('/account/status', { id, st: next }), { alert: true, done, next: redraw })
 }
 
 export async function approveAccount({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
-  await saved(apiPost('/account/approve', { id }), { alert: true, done, next: reload })
+  await saved(apiPost('/account/approve', { id }), { alert: true, done, next: redraw })
 }
 
 /** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
 export async function deleteAccount({ id, u, n, st }: AccountRow) {
-  const saying = { alert: true, done: `账号「${u}」已删除`, next: reload }
+  const saying = { alert: true, done: `账号「${u}」已删除`, next: redraw }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
   if (ACCOUNT_STATES[st].waiting)
     return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
@@ -167,7 +150,7 @@ export async function deleteAccount({ id, u, n, st }: AccountRow) {
     const remove = ({ leaves, day, to }: { leaves: boolean; day: string; to?: number }) =>
       saved(apiPost('/account/delete', { id, leaves, ...(leaves && { day, to }) }), {
         ...saying,
-        next: () => (box.close(), reload()),
+        next: () => (box.close(), redraw()),
       })
     return [
       listDuties(duties),
@@ -186,9 +169,9 @@ export async function changeAccountRole(account: AccountRow) {
   )
   if (!next || next === r) return
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
-  if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
+  if (isAdmin(account) && !accounts.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')
-  const saying = { alert: true, next: () => void reload() }
+  const saying = { alert: true, next: () => void redraw() }
   if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
 }
 
@@ -198,6 +181,6 @@ export async function resetPassword({ id, n }: AccountRow) {
     alert: true,
     done: ({ password }) =>
       `已重置 ${n} 的密码为 ${password}\n请告诉本人，首次登录须修改；此密码不会再次显示`,
-    next: reload,
+    next: redraw,
   })
 }

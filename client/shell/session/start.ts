@@ -8,10 +8,9 @@ import { keepInstallOffer } from '../platform/install-offer'
 import { MARK } from '../words/industry'
 import { isHarmony, setAppBadge, takesUpdates } from '../platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
-import { isEmbedded } from '../routing/reload'
+import { isEmbedded, reloadPage } from '../routing/reload'
 import { filterMenus } from '../frame/permissions'
 import { sessionToken } from '../requests/rest'
-import { watchForNewBuild } from '../platform/new-build'
 import { followRights } from './rights'
 import { type ScreenTable, show, useScreens } from '../routing/routing'
 import { openAfterSignIn, tryAutoLogin } from './session'
@@ -20,6 +19,7 @@ import { initSwipeBack, initSystemBack, keepHistory } from '../routing/system-ba
 import { state } from './user'
 import { initTheme, toggleTheme } from '../frame/theme'
 import { drawWaysIn, type WayIn } from '../ways-in/ways-in'
+import { ask } from '../../kit/dialogs'
 
 interface Parts {
   subsystems: () => Promise<{ screens: ScreenTable; hooks: Hooks[] }>
@@ -120,4 +120,27 @@ function purgeOnce() {
   const old = ['assess', 'assess_img', 'insp_ph', 'chats', 'msgs', 'chat', 'abnormal']
   for (const name of old) device.remove(`ly_${name}_v1`)
   device.set('ly_purged_v678', '1')
+}
+
+/** A page that stays open while the system is updated no longer finds the parts that it hasn't loaded yet. */
+let asking = false
+
+function watchForNewBuild() {
+  addEventListener('vite:preloadError', async () => {
+    if (asking) return
+    asking = true
+    const replaced = await isReplaced().catch(() => false)
+    if (replaced && (await ask('系统已更新，重新进入后继续使用。\n未保存的内容可以先复制下来。', '重新进入')))
+      reloadPage()
+    asking = false
+  })
+}
+
+/** Whether the page would now start from another script than it did. The last one is what names all others. */
+async function isReplaced() {
+  const script = [...document.querySelectorAll<HTMLScriptElement>('script[type="module"]:not([async])')].at(
+    -1,
+  )!
+  const page = await fetch(`${import.meta.env.BASE_URL}local.html`, { cache: 'no-store' })
+  return page.ok && !(await page.text()).includes(new URL(script.src).pathname)
 }

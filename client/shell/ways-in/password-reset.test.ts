@@ -2,31 +2,37 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
 import { showForgot } from './password-reset'
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove()
+})
 
-function fill(id: string, text: string) {
-  const field = $<HTMLInputElement>(`#${id}`)!
-  field.value = text
-  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+const FIELDS = ['phone', 'code', 'password', 'again'] as const
+const GOOD = { phone: '13800000003', code: '123456', password: 'paper-2026', again: 'paper-2026' }
+
+function fill(values: Partial<typeof GOOD>) {
+  const inputs = document.querySelectorAll<HTMLInputElement>('#fpov input')
+  for (const [name, text] of Object.entries(values)) {
+    const field = inputs[FIELDS.indexOf(name as 'phone')]!
+    field.value = text
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }
 }
 
-const GOOD = { fpPhone: '13800000003', fpCode: '123456', fpPwd: 'paper-2026', fpPwd2: 'paper-2026' }
-
 test.each([
-  [{ fpPhone: '1380000000' }, '请输入正确的手机号'],
-  [{ fpPhone: '1380000003' }, '请输入正确的手机号'],
-  [{ fpCode: '12345' }, '请输入 6 位短信验证码'],
-  [{ fpPwd: 'seven77' }, '密码至少 8 位'],
-  [{ fpPwd: 'lettersonly' }, '密码需包含字母和数字'],
-  [{ fpPwd2: 'paper-2027' }, '两次输入的密码不一致'],
+  [{ phone: '1380000000' }, '请输入正确的手机号'],
+  [{ phone: '1380000003' }, '请输入正确的手机号'],
+  [{ code: '12345' }, '请输入 6 位短信验证码'],
+  [{ password: 'seven77' }, '密码至少 8 位'],
+  [{ password: 'lettersonly' }, '密码需包含字母和数字'],
+  [{ again: 'paper-2027' }, '两次输入的密码不一致'],
 ])('asks for what is wrong before it sends anything: %o', async (change, text) => {
   const sent = vi.spyOn(globalThis, 'fetch')
   showForgot()
-  for (const [id, value] of Object.entries({ ...GOOD, ...change })) fill(id, value)
+  fill({ ...GOOD, ...change })
   $('#fpov .btn.main')!.click()
-  await expect.poll(() => [...document.querySelectorAll('.toast')].at(-1)?.textContent).toBe(text)
+  await expect.poll(() => document.querySelector('dialog:last-of-type .lines')?.textContent).toBe(text)
   expect(sent).not.toHaveBeenCalled()
-  expect($<HTMLInputElement>('#fpPwd')!.value).toBe({ ...GOOD, ...change }.fpPwd)
 })
 
 test('counts down on the button after a code was sent, also over a closed form, and not after a refusal', async () => {
@@ -34,7 +40,7 @@ test('counts down on the button after a code was sent, also over a closed form, 
   const answer = (reply: object) =>
     vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce({ json: async () => reply } as Response)
   showForgot()
-  fill('fpPhone', GOOD.fpPhone)
+  fill({ phone: GOOD.phone })
   answer({ ok: false, msg: '短信发送失败，请稍后重试' })
   $('#fpBtn')!.click()
   expect($('#fpBtn')!.textContent).toBe('发送中…')

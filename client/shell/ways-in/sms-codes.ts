@@ -1,36 +1,44 @@
-/** Codes by SMS: who may get one, and the buttons that send one and count down until the next. */
+/** Codes by SMS: the field of one, with the button that sends it and counts down until the next. */
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Reply } from '../../../api/contract'
-import { isPhone, plainPhone } from '../../../api/phones'
+import { isPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
+import { field } from '../../kit/form'
 import { toast } from '../../kit/page'
 import { apiPost, settled } from '../requests/rest'
-import { field } from './entry-forms'
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
 const shown = new Map<string, string>()
 
-/** The field of a code, with the button that sends one. */
+/** The back end knows whether it is the code that was sent: here, six digits are asked for. */
 export function codeField(
-  id: string,
   label: string,
+  wrong: string,
   buttonId: string,
   send: () => unknown,
-  hint = '6 位验证码',
-  text = '获取验证码',
+  { hint = '6 位验证码', text = '获取验证码' } = {},
 ) {
-  const button = html`<button
-    id=${buttonId}
-    type="button"
-    class="btn"
-    data-text=${text}
-    .disabled=${live(shown.has(buttonId))}
-    .textContent=${live(shown.get(buttonId) ?? text)}
-    @click=${send}
-  ></button>`
-  return field(id, label, { hint, max: 6, fill: 'one-time-code', button })
+  return field.text(label, {
+    hint,
+    max: 6,
+    keys: 'numeric',
+    fill: 'one-time-code',
+    secret: true,
+    required: wrong,
+    check: (code) => !/^\d{6}$/.test(code) && wrong,
+    note: () =>
+      html`<button
+        id=${buttonId}
+        type="button"
+        class="btn small"
+        data-text=${text}
+        .disabled=${live(shown.has(buttonId))}
+        .textContent=${live(shown.get(buttonId) ?? text)}
+        @click=${send}
+      ></button>`,
+  })
 }
 
 function paint(id: string, text?: string) {
@@ -39,7 +47,7 @@ function paint(id: string, text?: string) {
   const button = $<HTMLButtonElement>(`#${id}`)
   if (!button) return
   button.disabled = text !== undefined
-  button.textContent = text ?? button.dataset.text ?? '获取验证码'
+  button.textContent = text ?? button.dataset.text!
 }
 
 function countDown(id: string) {
@@ -63,19 +71,19 @@ async function requestCode(phone: string, button: string, sending: string): Prom
   return reply
 }
 
-/** Sends a code to the number in a field, and says where it went. */
-export async function sendSmsCode(inputId: string, buttonId: string) {
-  const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
+/** Sends a code to the number that was entered, and says where it went. */
+export async function sendSmsCode(phone: string, button: string) {
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
-  const reply = await requestCode(phone, buttonId, '获取验证码')
+  const reply = await requestCode(phone, button, '获取验证码')
   if (!reply) return
   if (!reply.ok) return say(reply.msg || '发送失败')
   const elsewhere = reply.msg ? `\n\n${reply.msg}` : ''
   await say(`验证码已发送到 ${phone}\n请查看手机短信（5 分钟内有效）${elsewhere}`)
 }
 
-/** As `sendSmsCode`, for a number that the caller has checked, with a passing message. */
-export async function sendCodeTo(phone: string, button: string, sending = '发送中…') {
+/** As `sendSmsCode`, with passing messages. */
+export async function sendCodeTo(phone: string, button: string, wrong: string, sending = '发送中…') {
+  if (!isPhone(phone)) return toast(wrong, false)
   const reply = await requestCode(phone, button, sending)
   if (!reply) return
   if (!reply.ok) return toast(reply.msg || '发送失败', false)

@@ -8,24 +8,27 @@ import {
   followingOf,
   mayAddSigner,
   turnOf,
+  editableAt,
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
 import { actionBar, button, decision, link, card, type View, toast } from '../../../kit/page'
-import { say } from '../../../kit/dialogs'
+import { say, sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
-import { fmt } from '../../../kit/records'
+import { fmt, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { apiPost } from '../../../shell/requests/rest'
 import { here, redraw, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { corrections } from './corrections'
 import { loadDocument, me, outcome, toWaiting } from './document'
 import { addSigner, transfer } from './hand-over'
-import { openMention } from './mentions'
 import { askPayProof, bookingOf } from './payout'
-import { signing } from './signing'
+import { signaturePad } from '../../../kit/signature'
+import { search } from '../../../kit/choices'
+import { face } from '../../../kit/face'
+import { asDrawn } from '../../../shell/words/demo-words'
+import { choicesOf, isChoice } from '../../../../api/approval/templates'
 
 interface People {
   all: Candidate[]
@@ -167,4 +170,114 @@ function nextApprovers(
 function isStillAt({ name, fromStep }: DocumentNode, doc: ApprovalDocument) {
   const now = doc.nodes[turnOf(doc, me())]
   return now?.name === name && now.fromStep === fromStep
+}
+
+/** The signature of the last approval on this page. It is never stored, and never offered to another user. */
+let LAST_SIGN: { user: number; picture: string; isReused: boolean } | undefined
+
+function signing(draw: () => void) {
+  const last = LAST_SIGN?.user === me() ? LAST_SIGN : undefined
+  let pad = newPad()
+
+  function newPad() {
+    return signaturePad({ height: 120, ink: 2.4, start: last?.isReused ? last.picture : undefined })
+  }
+
+  function reuse(isReused: boolean) {
+    if (last) last.isReused = isReused
+    pad = newPad()
+    draw()
+  }
+
+  return {
+    view: () => html`
+      <h3 class="appr-heading">手写签名${last ? '（默认沿用上次签名）' : ''}</h3>
+      ${pad.view()}
+      <div class="appr-links">
+        ${link('✎ 重签', () => reuse(false))} ${last ? link('↩ 使用上次签名', () => reuse(true)) : nothing}
+        <span class="note">直接在框内手写</span>
+      </div>
+    `,
+    signature() {
+      const picture = pad.data()
+      return picture ? { picture, device: deviceKind() } : undefined
+    },
+    offerAgain(picture: string) {
+      LAST_SIGN = { user: me(), picture, isReused: last?.isReused ?? true }
+    },
+  }
+}
+
+function deviceKind() {
+  if (/android/i.test(navigator.userAgent)) return 'Android' as const
+  return /iphone|ipad/i.test(navigator.userAgent) ? ('iOS' as const) : ('PC' as const)
+}
+
+/** Answers the chosen people in the list's order; none when the sheet was only closed. */
+function openMention(people: Candidate[]): Promise<Candidate[]> {
+  return new Promise((done) => {
+    const marked = new Set<Candidate>()
+    let query = ''
+    let chosen: Candidate[] = []
+    const found = () =>
+      people.filter(({ name, dept }) => [name, dept].some((text) => asDrawn(text).includes(query.trim())))
+    const person = (each: Candidate) =>
+      row({
+        icon: face(undefined, each.name),
+        title: each.name,
+        text: [each.dept, each.pos].filter(Boolean).join(' ｜ '),
+        ticked: marked.has(each),
+        open() {
+          if (!marked.delete(each)) marked.add(each)
+          box.redraw()
+        },
+      })
+    function searchPeople(text: string) {
+      query = text
+      marked.clear()
+      box.redraw()
+    }
+    function confirmChoice() {
+      chosen = people.filter((each) => marked.has(each))
+      return chosen.length ? box.close() : say('请选择要@的人')
+    }
+    const box = sheet(
+      '@ 提醒谁',
+      ({ close }) => [
+        search(query, '搜索姓名 / 部门', searchPeople),
+        rows(found(), person, '未找到人员'),
+        actionBar(button('取消', close), button('确定@', confirmChoice, 'main')),
+      ],
+      { closed: () => done(chosen) },
+    )
+  })
+}
+
+/** The values of a document that its approver may correct. */
+function corrections(doc: ApprovalDocument, node: DocumentNode) {
+  const labels = editableAt(doc, node)
+  const inputs = form(Object.fromEntries(labels.map((label, at) => [`value${at}`, inputFor(doc, label)])))
+  return {
+    view: () =>
+      labels.length
+        ? [html`<h3 class="appr-heading">✎ 本节点可修改字段（审批人权限）</h3>`, inputs.fields()]
+        : nothing,
+    changed() {
+      const typed = labels.map(
+        (label, at) => [label, [inputs.draft[`value${at}`] ?? ''].flat().join('、')] as const,
+      )
+      return Object.fromEntries(typed.filter(([label, value]) => value !== doc.vals[label]))
+    },
+  }
+}
+
+function inputFor({ form: fields, vals }: ApprovalDocument, label: string) {
+  const value = vals[label] ?? ''
+  const formField = fields?.find(({ l }) => l === label)
+  if (!formField || !isChoice(formField))
+    return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
+  const options = choicesOf(formField)
+  return formField.t === '多选'
+    ? field.many(label, options, { value: options.filter((option) => value.split('、').includes(option)) })
+    : field.select(label, options, { value: options.includes(value) ? value : undefined })
 }

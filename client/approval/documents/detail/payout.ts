@@ -1,9 +1,9 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
 import type { Payout } from '../../../../api/approval/documents/payouts'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { actions, button, notes, toast } from '../../../kit/page'
+import { button, notes, note } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/records'
@@ -13,45 +13,48 @@ import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 import { isClaimDocument } from '../../../../api/approval/templates'
 
-/** The dialog stays open, with what was entered, until `pay` closes it. */
+/** After a refusal the dialog stays open, with what was entered, unless `pay` closes it. */
 export function askPayProof(
   { no, by, vals, payProof }: ApprovalDocument,
   pay: (proof: Payout, close: () => void) => unknown,
   rest?: number,
 ) {
   const due = rest ?? amountToPay(vals)
+  /** In the order in which they are checked. */
   const proof = form({
-    amt: field.amount('实付金额', { value: rest ?? payProof?.amt ?? due }),
-    date: field.date('打款日期', { value: ymd(), required: true }),
+    imgs: field.photos('打款凭证截图', { required: '请上传打款凭证截图', max: 3, camera: true }),
+    amt: field.amount('实付金额', {
+      value: rest ?? payProof?.amt ?? due,
+      required: '请填写实付金额',
+      check: (amt) => amt <= 0 && '请填写实付金额',
+    }),
+    date: field.date('打款日期', { value: ymd(), required: '请选择打款日期' }),
     way: field.select('付款方式', ['银行转账', '网银支付', '现金', '微信/支付宝'], {
       value: '银行转账',
-      none: false,
+      required: true,
     }),
     serial: field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 100 }),
-    imgs: field.photos('打款凭证截图', { required: true, max: 3, camera: true }),
   })
-
-  async function confirmPayout(close: () => void) {
-    const { amt = 0, date, way = '银行转账', serial, imgs } = proof.draft
-    if (!imgs.length) return toast('请上传打款凭证截图', false)
-    if (amt <= 0) return toast('请填写实付金额', false)
-    if (!date) return toast('请选择打款日期', false)
-    const question = `实付金额 ¥${fmt(amt)} ${amt > due ? '高于' : '低于'}应打款 ¥${fmt(due)}，确认按此金额打款？`
-    if (due && amt !== due && !(await ask(question))) return undefined
-    return pay({ amt, date, way, serial, imgs }, close)
-  }
-
   sheet(
     '财务打款',
-    (box) =>
-      html`<div class="form">
-        <p class="note">${no} · ${by} ｜ 应打款 ¥${fmt(due)}</p>
-        ${proof.fields()} ${notes('打款凭证为付款依据，必传（1-3 张）', '确认后单据标记为已打款')}
-        ${actions(
-          button('取消', box.close),
-          button('确认打款', () => confirmPayout(box.close), 'main'),
-        )}
-      </div>`,
+    ({ close }) => [
+      note(`${no} · ${by} ｜ 应打款 ¥${fmt(due)}`),
+      proof.view(
+        '确认打款',
+        async (values) => {
+          const { amt } = values
+          const question = `实付金额 ¥${fmt(amt)} ${amt > due ? '高于' : '低于'}应打款 ¥${fmt(due)}，确认按此金额打款？`
+          if (!due || amt === due || (await ask(question))) await pay(values, close)
+        },
+        {
+          laidOut: () => [
+            proof.fields('amt', 'date', 'way', 'serial', 'imgs'),
+            notes('打款凭证为付款依据，必传（1-3 张）', '确认后单据标记为已打款'),
+          ],
+          beside: button('取消', close),
+        },
+      ),
+    ],
     { id: 'payProof' },
   )
 }
@@ -61,10 +64,10 @@ export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) 
   const unpaid = unpaidRest(doc, me())
   if (!unpaid) return nothing
   const { no, payProof } = doc
-  const pay = (proof: Payout, close: () => void) =>
+  const pay = (proof: Payout) =>
     saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {
       done: `已补付 ¥${fmt(proof.amt)}`,
-      next: (after) => (close(), draw(after)),
+      next: draw,
     })
   return button(`补付余款 ¥${fmt(unpaid)}`, () => askPayProof(doc, pay, unpaid), 'main')
 }

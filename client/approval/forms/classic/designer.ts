@@ -1,6 +1,6 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
 import { html, nothing } from 'lit-html'
-import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
+import type { FlowNode } from '../../../../api/approval/model'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
@@ -16,19 +16,17 @@ import {
   fold,
   note,
   notes,
+  sideBySide,
 } from '../../../kit/page'
-import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/records'
-import { typing } from '../../../kit/half-written'
-import { typedNumber } from '../../../../api/money'
 import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/session/audit'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../../shell/routing/routing'
-import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textField } from '../controls'
+import { captioned, confirmSheet, stack } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
-import { peopleChips, peopleField, stillActive, withPeople } from '../people'
+import { addressBookLink, peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../form-notices'
 import { FLOWS, TEMPLATES } from '../records'
 import {
@@ -55,13 +53,15 @@ import {
   keepNode,
 } from './draft'
 import { KINDS, MODES, nodeTags } from './node-tags'
+import { field, form, section } from '../../../kit/form'
 
-/** The screen's draft, and what stands in its controls until a button takes it into the draft. */
 interface Editor {
   design: FlowDesign
-  entered: ReturnType<typeof newNodeEntries> & { readers: Who[]; ccs: Who[]; limit: string }
-  enter(values: Partial<Editor['entered']>): void
-  entry: ReturnType<typeof typing>
+  /** Who is chosen, until a button takes them into the draft. */
+  chosen: Pick<FlowDesign, 'readers' | 'ccs'>
+  choose(people: Partial<Editor['chosen']>): void
+  node: ReturnType<typeof newNode>
+  limit: ReturnType<typeof limitForm>
   /** The draft has changed. */
   changed(): void
 }
@@ -71,27 +71,12 @@ export async function vFlowDesign(type: string) {
   if (!(await openDesign())) return
   const design = designOf(type)
   if (!design) return drawPage({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置'))
-  const entered = {
-    ...newNodeEntries(design),
-    readers: design.readers,
-    ccs: design.ccs,
-    limit: String(design.limit),
-  }
   const editor: Editor = {
     design,
-    entered,
-    enter(values) {
-      Object.assign(entered, values)
-      editor.entry.touch()
-      draw(editor)
-    },
-    entry: typing(
-      () => {
-        const { readers: _, ccs: _c, limit: _l, ...node } = entered
-        return node
-      },
-      (node) => editor.enter(node),
-    ),
+    chosen: { readers: design.readers, ccs: design.ccs },
+    choose: (people) => (Object.assign(editor.chosen, people), draw(editor)),
+    node: newNode(design),
+    limit: limitForm(design),
     changed: () => (keepDraft(design), draw(editor)),
   }
   draw(editor)
@@ -117,7 +102,7 @@ function draw(editor: Editor) {
           )
         : undefined,
     ),
-    html`<div id="${editor.entry.id}-node">${newNodeForm(editor)}</div>`,
+    newNodeCard(editor),
     timeLimit(editor),
     html`<div class="two">
       ${recipients(editor, 'readers', '📖 传阅人（需阅读确认，不参与审批）', '传阅人')}
@@ -166,15 +151,15 @@ function linkedTemplate(type: string) {
   )
 }
 
-function readersAndCopies({ design, entered, enter, changed }: Editor) {
+function readersAndCopies({ design, chosen, choose, changed }: Editor) {
   const chips = (key: 'readers' | 'ccs', caption: string) =>
     captioned(
       `${caption}${design[key].length ? '' : '暂无'}`,
-      peopleChips(caption, entered[key], (people) => enter({ [key]: people })),
+      peopleChips(caption, chosen[key], (people) => choose({ [key]: people })),
     )
   const picks = (key: 'readers' | 'ccs', target: string) => {
     const add = (people: Who[], remark?: string) => {
-      enter({ [key]: withPeople(entered[key], people) })
+      choose({ [key]: withPeople(chosen[key], people) })
       return remark && say(remark)
     }
     return [
@@ -183,8 +168,8 @@ function readersAndCopies({ design, entered, enter, changed }: Editor) {
     ]
   }
   function saveFlowReaders() {
-    design.readers = stillActive(entered.readers)
-    design.ccs = stillActive(entered.ccs)
+    design.readers = stillActive(chosen.readers)
+    design.ccs = stillActive(chosen.ccs)
     changed()
     const [readers, ccs] = [design.readers, design.ccs].map((people) => namesOf(people) || '无')
     logAudit('修改传阅抄送', `${design.type} · 传阅 ${readers} · 抄送 ${ccs}`)
@@ -203,13 +188,13 @@ function readersAndCopies({ design, entered, enter, changed }: Editor) {
 }
 
 function recipients(
-  { design, entered, enter, changed }: Editor,
+  { design, chosen, choose, changed }: Editor,
   key: 'readers' | 'ccs',
   title: string,
   what: string,
 ) {
   function save() {
-    design[key] = stillActive(entered[key])
+    design[key] = stillActive(chosen[key])
     changed()
     const names = namesOf(design[key]) || '无'
     logAudit(`修改${what}`, `${design.type} · ${names}`)
@@ -218,7 +203,7 @@ function recipients(
   return card(
     title,
     stack(
-      peopleField(what, entered[key], (people) => enter({ [key]: people })),
+      peopleField(what, chosen[key], (people) => choose({ [key]: people })),
       note(`已选：${namesToday(design[key]) || '未设置'}`),
       button(`保存${what}`, save),
     ),
@@ -280,76 +265,76 @@ function entryText(node: FlowNode) {
 
 const nextName = ({ nodes }: FlowDesign) => `第 ${nodes.length + 1} 级审批`
 
-function newNodeEntries(design: FlowDesign) {
-  return {
-    name: nextName(design),
-    kind: '审批' as NodeKind,
-    mode: '单人' as NodeMode,
-    users: [] as Who[],
-    field: '',
-    op: '>' as '>' | '<' | '=',
-    val: '',
-  }
+const newNode = (design: FlowDesign) => {
+  const entry = form({
+    name: field.text('节点名称', { value: nextName(design) }),
+    kind: field.select('节点类型', KINDS, { value: '审批', required: true }),
+    mode: field.select('选择模式', MODES, { value: '单人', required: true }),
+    users: field.custom<Who[]>(
+      '审批人（可多选）',
+      [],
+      (users, change) => [peopleChips('审批人（可多选）', users, change), addressBookLink(users, change)],
+      {
+        required: '请至少选择 1 名审批人',
+        check: (users): string | false =>
+          entry.draft.mode === '单人' &&
+          users.length > 1 &&
+          '单人审批只能选 1 人\n多人请选择「多人会签」或「多人或签」',
+      },
+    ),
+    field: field.text('条件字段', { hint: '如 请假天数' }),
+    op: field.select('比较', ['>', '<', '='], { value: '>', required: true }),
+    val: field.number('阈值', { hint: '如 3' }),
+  })
+  return entry
 }
 
-function newNodeForm({ design, entered, enter }: Editor) {
-  function addNode() {
-    const { kind, mode, users, op } = entered
-    const [name, field, val] = [
-      entered.name.trim() || nextName(design),
-      entered.field.trim(),
-      entered.val.trim(),
-    ]
-    if (!users.length) return say('请至少选择 1 名审批人')
-    if (mode === '单人' && users.length > 1)
-      return say('单人审批只能选 1 人\n多人请选择「多人会签」或「多人或签」')
-    if (val && !Number.isFinite(typedNumber(val))) return say('阈值请填数字')
-    const conds = field && val ? [{ field, op, val: typedNumber(val) }] : undefined
-    keepNode(design, design.nodes.length, { name, kind, mode, users, conds })
-    enter({
-      ...newNodeEntries(design),
-      readers: withPeople(entered.readers, kind === '传阅' ? users : []),
-      ccs: withPeople(entered.ccs, kind === '抄送' ? users : []),
+function newNodeCard({ design, node, chosen, choose }: Editor) {
+  const add = () =>
+    node.submit(({ name: typed, kind, mode, users, field, op, val }) => {
+      const name = typed || nextName(design)
+      const conds = field && val !== undefined ? [{ field, op, val }] : undefined
+      keepNode(design, design.nodes.length, { name, kind, mode, users, conds })
+      node.reset()
+      node.set({ name: nextName(design) })
+      choose({
+        readers: withPeople(chosen.readers, kind === '传阅' ? users : []),
+        ccs: withPeople(chosen.ccs, kind === '抄送' ? users : []),
+      })
+      return say(`已添加节点：${name}\n${kind} ｜ ${mode} ｜ ${namesOf(users)}${AFTER_SAVING}`)
     })
-    return say(`已添加节点：${name}\n${kind} ｜ ${mode} ｜ ${namesOf(users)}${AFTER_SAVING}`)
-  }
-  return card(
+  return section(
     '添加审批节点',
-    stack(
-      textField('节点名称', entered.name, (name) => enter({ name })),
-      html`<div class="side-by-side">
-        ${selectField('节点类型', asOptions(KINDS), entered.kind, (kind) => enter({ kind }))}
-        ${selectField('选择模式', asOptions(MODES), entered.mode, (mode) => enter({ mode }))}
-      </div>`,
-      peopleField('审批人（可多选）', entered.users, (users) => enter({ users })),
-      captioned(
-        '条件（选填，填写后满足条件才进入本节点）',
-        html`<div class="condition-row">
-          ${textBox('条件字段', entered.field, (field) => enter({ field }), { hint: '字段，如 请假天数' })}
-          ${selectBox('比较', asOptions(['>', '<', '='] as const), entered.op, (op) => enter({ op }))}
-          ${textBox('阈值', entered.val, (val) => enter({ val }), { hint: '阈值，如 3', digits: true })}
-        </div>`,
-      ),
-      button('+ 添加节点', addNode),
-    ),
+    node.fields('name'),
+    sideBySide(node.fields('kind', 'mode')),
+    node.fields('users'),
+    note('条件（选填，填写后满足条件才进入本节点）'),
+    sideBySide(node.fields('field', 'op', 'val')),
+    button('+ 添加节点', add),
   )
 }
 
-function timeLimit({ design, entered, enter, changed }: Editor) {
-  function saveLimit() {
-    const hours = typedNumber(entered.limit)
-    if (!(hours > 0)) return say('请输入大于 0 的时限')
-    design.limit = hours
-    changed()
-    logAudit('修改审批时限', `${design.type} · ${hours}h`)
-    return say(`审批时限已保存\n${design.type} ｜ ${hours} 小时${AFTER_SAVING}`)
-  }
-  return card(
+const limitForm = ({ limit }: FlowDesign) =>
+  form({
+    limit: field.number('节点审批时限（小时）', {
+      value: limit,
+      required: '请输入大于 0 的时限',
+      check: (hours) => hours <= 0 && '请输入大于 0 的时限',
+    }),
+  })
+
+function timeLimit({ design, limit: entry, changed }: Editor) {
+  const save = () =>
+    entry.submit(({ limit }) => {
+      design.limit = limit
+      changed()
+      logAudit('修改审批时限', `${design.type} · ${limit}h`)
+      return say(`审批时限已保存\n${design.type} ｜ ${limit} 小时${AFTER_SAVING}`)
+    })
+  return section(
     '⏱ 审批时限',
-    stack(
-      textField('节点审批时限（小时）', entered.limit, (limit) => enter({ limit }), { digits: true }),
-      note('超过时限未处理，单据在待办与看板中标红，可一键催办'),
-      button('保存时限', saveLimit),
-    ),
+    entry.fields(),
+    note('超过时限未处理，单据在待办与看板中标红，可一键催办'),
+    button('保存时限', save),
   )
 }

@@ -1,7 +1,7 @@
 /** The panel in which one node of the canvas is set up. It works on a copy, which "保存" puts into the draft. */
 import { html, nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
-import type { ApproverType, FlowNode, NodeKind } from '../../../../api/approval/model'
+import type { ApproverType, FlowNode, NodeKind, Condition, Operator } from '../../../../api/approval/model'
 import { KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
@@ -23,12 +23,14 @@ import {
   stack,
   switchRow,
   textField,
+  LOGICS,
+  textBox,
 } from '../controls'
 import { activePosts, named, peopleSheet } from '../people'
 import { asPaying, payoutSwitch } from '../form-notices'
-import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
 import { ofKind } from './flow-edits'
+import { valueChoice } from '../condition-values'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
@@ -277,4 +279,47 @@ function advancedTab(node: FlowNode, set: Change) {
     ),
     conditionSection(node, set),
   )
+}
+
+/** The section of the node editor in which a node, or the column that it heads, gets its condition. */
+const OPERATORS: Options<Operator> = [
+  ...asOptions(['=', '≠', '>', '<'] as const),
+  ['>=', '≥'],
+  ['<=', '≤'],
+  ...asOptions(['包含', '属于', '不属于'] as const),
+]
+const ACTIONS = optionsOf({ enter: '进入本节点审批', approve: '直接通过', reject: '直接驳回' })
+const ELSE_ACTIONS = optionsOf({ skip: '跳过本节点', reject: '直接驳回' })
+
+function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>) => void) {
+  const { conds = [], logic = 'and', action = 'enter', elseAction = 'skip' } = node
+  const fields = ['发起人', '发起人部门', '发起人职务', ...FREE_DOC.fields.map(({ l }) => l)]
+  const conditionRow = (row: Condition, at: number) => {
+    const put = (values: Partial<Condition>) => set({ conds: conds.with(at, { ...row, ...values }) })
+    return html`${at ? html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>` : nothing}
+      <div class="condition-row">
+        ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '', people: undefined, depts: undefined }))}
+        ${selectBox('比较', OPERATORS, row.op, (op) => put({ op }))} ${valueEditor(row, put)}
+        <button class="icon" aria-label="删除条件" @click=${() => set({ conds: conds.toSpliced(at, 1) })}>
+          ✕
+        </button>
+      </div>`
+  }
+  return html`<div class="panel form conditions">
+    ${selectField('条件分支（满足才进入本节点）', LOGICS, logic, (logic) => set({ logic }))}
+    <div class="field">
+      ${conds.length ? conds.map(conditionRow) : note('暂无条件（不设条件则该节点必走）')}
+    </div>
+    ${button('+ 添加条件', () => set({ conds: [...conds, { field: '发起人', op: '=', val: '' }] }), 'small')}
+    <div class="side-by-side">
+      ${selectField('满足时', ACTIONS, action, (action) => set({ action }))}
+      ${selectField('不满足时', ELSE_ACTIONS, elseAction, (elseAction) => set({ elseAction }))}
+    </div>
+  </div>`
+}
+
+function valueEditor(row: Condition, put: (values: Partial<Condition>) => void) {
+  const formField = FREE_DOC.fields.find(({ l }) => l === row.field)
+  const hint = row.field === '发起人职务' ? '如 总经理' : '值'
+  return valueChoice(row, formField, put) ?? textBox('值', String(row.val), (val) => put({ val }), { hint })
 }

@@ -15,10 +15,9 @@ import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
 import { dayText } from '../days'
 import { fetchNews, clearChat, fault, findEverywhere, fetchMessages } from '../receiving'
-import { loadAllMessages, type Message } from '../messages'
+import { loadAllMessages, type Message, MESSAGES } from '../messages'
 import { newestNotices } from '../../notices/notice-lists'
 import { loadServerNotices } from '../../notices/notices'
-import { findMessages, type Hit, marked } from './search'
 import './chat-list.css'
 import '../new-message.css'
 
@@ -263,4 +262,43 @@ function found(query: string) {
       messages.length,
     ),
   ]
+}
+
+/** Finds chats, files and messages that hold a text. */
+interface Hit {
+  chat: Chat
+  message: Message
+}
+
+/**
+ * What this device has, and what the back end has `elsewhere`, newest first. A file found by its name is listed among the files
+ * and among the messages.
+ */
+function findMessages(query: string, elsewhere: readonly Hit[] = []) {
+  const wanted = query.toLowerCase()
+  const holds = (text: string) => text.toLowerCase().includes(wanted)
+  const messages: Hit[] = []
+  for (const chat of CHATS) {
+    for (const message of MESSAGES[chat.id] ?? [])
+      if (holds(message.t || message.file?.name || '')) messages.push({ chat, message })
+  }
+  for (const hit of elsewhere)
+    if (!messages.some(({ chat, message }) => chat === hit.chat && message.id === hit.message.id))
+      messages.push(hit)
+  messages.sort((a, b) => (b.message.ts ?? 0) - (a.message.ts ?? 0))
+  return {
+    chats: CHATS.filter(({ name }) => holds(name)),
+    files: messages.filter(({ message: { file } }) => file && holds(file.name)),
+    messages,
+  }
+}
+
+/** The text with every occurrence of the query marked. */
+function marked(text: string, query: string): View {
+  const parts: View[] = []
+  const [lower, wanted] = [text.toLowerCase(), query.toLowerCase()]
+  let from = 0
+  for (let at; (at = lower.indexOf(wanted, from)) >= 0; from = at + wanted.length)
+    parts.push(text.slice(from, at), html`<mark>${text.slice(at, at + wanted.length)}</mark>`)
+  return html`${parts}${text.slice(from)}`
 }

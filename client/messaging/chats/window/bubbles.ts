@@ -8,14 +8,14 @@ import { previewImg } from '../../../kit/pictures'
 import { unsaved } from '../../../shell/storage/unsaved'
 import { avatar } from '../../avatar'
 import { canPreview, downloadFile, previewFileOf } from './chat-files'
-import type { Chat } from '../chats'
+import { type Chat, chatsChanged } from '../chats'
 import { dayOf, dayText } from '../days'
 import { beginChoosing, toggleChosen, selection } from './forwarding'
-import { onLongPress } from './long-press'
 import { isOwn, type Attachment, type Message } from '../messages'
 import { showRead } from '../receipts/dialogs'
 import { copyCode, messageMenu, sendAgain } from './sending'
-import { voiceBubble } from '../voice/bubble'
+import { leaving } from '../../../shell/routing/routing'
+import { transcribing, voiceToText } from '../voice/transcription'
 
 /**
  * `before` is the message above it: the name is left out when the same person goes on writing. `isFound` marks what a
@@ -196,4 +196,71 @@ function playFaster(button: HTMLElement) {
   if (!video) return toast('视频未加载', false)
   video.playbackRate = RATES[RATES.indexOf(video.playbackRate) + 1] ?? 1
   button.textContent = `${video.playbackRate}x`
+}
+
+/** A finger that rests on something. */
+const REST = 480
+
+function onLongPress(press: PointerEvent, act: () => void) {
+  if (press.pointerType === 'mouse') return
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const timer = setTimeout(() => {
+    // Lifting the finger is no tap, and the browser's own long press opens nothing a second time.
+    for (const name of ['click', 'contextmenu']) addEventListener(name, swallow, options)
+    act()
+  }, REST)
+  const moved = ({ clientX, clientY }: PointerEvent) => {
+    if (Math.abs(clientX - press.clientX) > 8 || Math.abs(clientY - press.clientY) > 8) clearTimeout(timer)
+  }
+  addEventListener('pointermove', moved, options)
+  for (const name of ['pointerup', 'pointercancel', 'contextmenu'])
+    addEventListener(name, () => clearTimeout(timer), options)
+  // The next press or key begins afresh.
+  for (const name of ['pointerdown', 'keydown'])
+    addEventListener(name, () => (clearTimeout(timer), listening.abort()), options)
+}
+
+function swallow(event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** A voice message in the chat, and playing it. */
+let playing: { message: Message; audio: HTMLAudioElement } | undefined
+
+function voiceBubble(chat: Chat, message: Message) {
+  const isPlaying = playing?.message === message
+  return html`<button
+      class="bubble voice ${isPlaying ? 'playing' : ''}"
+      aria-label="播放 ${message.voice} 秒语音"
+      @click=${() => playVoice(message)}
+    >
+      <span>${isPlaying ? '⏸' : '▶'}</span>
+      <span class="wave"><i></i><i></i><i></i><i></i><i></i></span>
+      <span class="num">${message.voice}"</span>
+    </button>
+    <small class="transcript">
+      ${message.txt || (transcribing.has(message) ? '识别中…' : link('转文字', () => voiceToText(chat, message)))}
+    </small>`
+}
+
+function playVoice(message: Message) {
+  const address = message.file?.objUrl
+  if (!address) return
+  playing?.audio.pause()
+  const audio = new Audio(address)
+  const rest = (fault?: string) => {
+    if (playing?.audio !== audio) return
+    audio.pause()
+    playing = undefined
+    chatsChanged()
+    if (fault) toast(fault, false)
+  }
+  playing = { message, audio }
+  audio.addEventListener('ended', () => rest())
+  audio.addEventListener('error', () => rest('语音无法播放'))
+  audio.play().catch(() => rest('语音无法播放'))
+  leaving(() => rest())
+  chatsChanged()
 }
