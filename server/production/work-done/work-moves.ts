@@ -4,12 +4,12 @@
  */
 import { DAY } from '../../../api/times'
 import type { PickLine } from '../../../api/production/floor/picks'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import type { Amount } from '../../../api/warehouse/units'
 import { firstIdAt, newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
 import type { InCompany } from '../../base/lists'
-import { PROCESS_LOGS } from '../structure/process-logs'
 
 export const workMovesTables = [
   `create table work_moves (
@@ -100,10 +100,14 @@ export async function toldLately(
 }
 
 /** What was reported since as it stands in the log. */
-export async function reportsSince(reading: InCompany, at: Parameters<typeof workMovesSince>[1]) {
-  const moves = await workMovesSince(reading, at)
-  const logs = await Promise.all(moves.map(({ report }) => PROCESS_LOGS.get(reading, report)))
-  return logs.filter((log) => log !== undefined)
+export async function reportsSince(
+  { sql, session }: InCompany,
+  { id, step, worker }: Pick<KeptMoves, 'id' | 'step' | 'worker'>,
+) {
+  const rows = await sql<{ data: string }>`select l.data from work_moves m
+    join list_rows l on l.company = m.company and l.list = 'procLogs' and l.key = m.report and l.data is not null
+    where m.company = ${session.company} and m.step = ${step} and m.worker = ${worker} and m.id > ${id} order by m.id`
+  return rows.map(({ data }): ProcessLog => JSON.parse(data))
 }
 
 /** The later reports that found too little in the line-side store of what this one had taken there, in their order. */
