@@ -40,7 +40,6 @@ import type { Stamps } from './lists'
 import type { AnnouncementTemplate } from './messaging/announcements'
 import type { Section } from './messaging/community'
 import type { LogField } from './messaging/work-logs'
-import type { PickLog } from './production/floor/picks'
 import type { Duty, HeldMaterial } from './production/floor/shifts'
 import type { StepDispatch } from './production/floor/step-dispatches'
 import type { Assembly, SemiOutput } from './production/materials/assembly/line-side'
@@ -146,7 +145,6 @@ export interface Lists {
   annTemplates: AnnouncementTemplate
   commSections: Section
   workLogFields: LogField
-  pickLogs: PickLog
   onDuty: Duty
   heldMaterial: HeldMaterial
   /** For `windowOf`, `of` is "未完成" or "已完成". */

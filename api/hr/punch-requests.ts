@@ -69,6 +69,6 @@ export interface PunchRequestsApi {
   'POST /att/field/decide': { body: Static<typeof FieldVerdict>; data: null }
   'GET /att/fix/mine': { data: (FixCard & Stamps)[] }
   'POST /att/fix/submit': { body: Static<typeof NewFixCard>; data: FixCard }
-  'POST /att/fix/decide': { body: Verdict; data: null }
+  'POST /att/fix/decide': { body: Verdict; data: Pick<FixCard, 'st'> }
   'POST /att/fix/correct': { body: Static<typeof FixedCard>; data: null }
 }

@@ -1,4 +1,6 @@
 /** What several of this subsystem's screens are made of. */
+import { apiPost } from '../shell/requests/rest'
+import { saved } from '../shell/requests/service'
 import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
@@ -13,7 +15,7 @@ import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../or
 import { DEPTS, isDescendant } from '../org/departments/departments'
 import { myRecord } from '../org/people/myself'
 import { myUser, holder, may } from '../shell/session/user'
-import { backTo } from '../shell/routing/routing'
+import { redraw, backTo } from '../shell/routing/routing'
 import './hr.css'
 
 export const backToHr = () => backTo('返回智能人事', 'vHr')
@@ -67,13 +69,25 @@ export const waitingAmong = (requests: readonly { st: Status }[]) =>
 export const waitingTag = (count: number, words = '单待审批') =>
   count ? tag(`${count} ${words}`, 'amber') : nothing
 
-/** "通过" and "驳回" under a request that waits. Whom the flow asks about their own does it in the approval centre. */
+/**
+ * "通过" and "驳回" under a request that waits, and how the decision is told. Whom the flow asks about their own does it in the approval
+ * centre.
+ */
 export function verdictButtons(
-  { st, emp, byId }: { st: Status; emp?: string; byId?: number },
-  decide: (ok: boolean) => unknown,
+  {
+    st,
+    emp,
+    byId,
+    ...request
+  }: { st: Status; emp?: string; byId?: number } & ({ no: string } | { id: string }),
+  road: `/hr/${'leave' | 'ot' | 'transfer'}/decide` | '/att/fix/decide',
+  told: (st: Status) => string,
 ) {
   const isOwn = (emp !== undefined && emp === myRecord().no) || (byId !== undefined && byId === myUser().id)
   if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !holder().owner)) return undefined
+  const no = 'no' in request ? request.no : request.id
+  const decide = (ok: boolean) =>
+    saved(apiPost(road, { no, ok }), { alert: true, done: ({ st }) => told(st), next: redraw })
   return decision(['驳回', () => decide(false)], ['通过', () => decide(true)], 'small')
 }
 

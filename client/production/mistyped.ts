@@ -21,7 +21,7 @@ import { loadWorkers, reporterChoices } from './floor/people'
 type Logged = NonNullable<ListedReport['log']>
 
 /** Asks what is right: how much was made, by whom, on which day and, where they are paid, in how many hours. */
-export async function correctReport(log: Logged, reload: () => unknown) {
+export async function correctReport(log: Logged) {
   const { no, wo, order = wo, by, worker = '', step, mode, unit, among, date } = log
   const qty = enteredQty(log)
   const note = among
@@ -48,7 +48,7 @@ export async function correctReport(log: Logged, reload: () => unknown) {
         const isDone = right || hours || (!qty && (who || day))
         return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
           done: isDone ? '已更正' : '已撤回',
-          next: reload,
+          next: redraw,
         })
       }),
     { as: 'box' },
@@ -65,12 +65,12 @@ export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shif
   return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: redraw })
 }
 
-function correction(log: Logged, reload: () => unknown) {
+function correction(log: Logged) {
   const record = takenBackWith(log)
   if (record === 'none') return nothing
   if (record === 'segment')
-    return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), reload, ` ${log.no} ${log.step}`)
-  return link('撤回', () => (record === 'goods' ? leadToGoods() : correctReport(log, reload)))
+    return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), redraw, ` ${log.no} ${log.step}`)
+  return link('撤回', () => (record === 'goods' ? leadToGoods() : correctReport(log)))
 }
 
 async function leadToGoods() {
@@ -83,14 +83,14 @@ export const mayTakeBack = (entered: Parameters<typeof isOwnOfToday>[0]) =>
   may(PLANNING) || (may('mes.edit') && isOwnOfToday(entered, myUser().id))
 
 /** For a table of the log of work. */
-export function undoColumn(
-  reload: () => unknown,
-): [heading: string, cell: (log: ProcessLog) => View, is: 'acts'] {
-  return ['操作', (log) => (mayTakeBack(log) ? correction(log, reload) : nothing), 'acts']
-}
+export const UNDO_COLUMN: [heading: string, cell: (log: ProcessLog) => View, is: 'acts'] = [
+  '操作',
+  (log) => (mayTakeBack(log) ? correction(log) : nothing),
+  'acts',
+]
 
 /** For a worker's report, which may still wait for its confirmation. */
-export function undoReport({ id, mayWithdraw, log }: ListedReport, reload: () => unknown) {
-  if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), reload, '这条报工')
-  return log ? correction(log, reload) : nothing
+export function undoReport({ id, mayWithdraw, log }: ListedReport) {
+  if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), redraw, '这条报工')
+  return log ? correction(log) : nothing
 }

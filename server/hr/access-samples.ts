@@ -1,6 +1,6 @@
 import { thisMonth } from '../../api/times'
 import type { AccessSamples } from '../testing/access'
-import { OFFICE_HOURS } from './attendance/office-hours'
+import { OFFICE_HOURS } from '../../api/hr/office-hours'
 
 async function someEmployee(call: (key: string, body?: unknown) => Promise<{ data?: any }>): Promise<string> {
   await call('POST /hr/emp/enrol')

@@ -11,7 +11,7 @@ import { daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Change } from '../base/database'
 import { monthly } from '../base/numbers'
 import { clockIn, clockOut, markLeave } from './attendance/days'
-import { OFFICE_HOURS } from './attendance/office-hours'
+import { OFFICE_HOURS } from '../../api/hr/office-hours'
 import { personOf } from './staff'
 
 /** The hours of overtime with which each of the demonstration's people begins, and those on their first payslip. */

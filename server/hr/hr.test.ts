@@ -14,7 +14,7 @@ import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
-import { OFFICE_HOURS } from './attendance/office-hours'
+import { OFFICE_HOURS } from '../../api/hr/office-hours'
 import { daysOf } from './attendance/days'
 import { LEAVES } from './applications/request-records'
 

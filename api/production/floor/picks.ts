@@ -32,18 +32,6 @@ export interface PickRequest {
   pick?: string
 }
 
-/** What has left the stock for a step, by an issued request or with a quick report. */
-export interface PickLog {
-  /** The number of the request or of the report. */
-  no: string
-  rt: string
-  step: string
-  by: string
-  date: string
-  items: PickLine[]
-  src?: '扫码领料'
-}
-
 export const NewPickRequest = Type.Object({
   ...withInputs,
   /**

@@ -90,12 +90,7 @@ export function paperOf({
   spec,
   unit,
   price,
-}: {
-  name: string
-  spec: string
-  unit: string
-  price: number
-}) {
+}: Record<'name' | 'spec' | 'unit', string> & { price: number }) {
   const paper: Paper = {}
   const gsm = Number(/(\d{2,3})\s*g/.exec(`${name} ${spec}`)?.[1])
   const [, sl, sw] = /(\d{3,4})\s*[×x*]\s*(\d{3,4})/.exec(spec)?.map(Number) ?? []

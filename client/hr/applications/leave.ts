@@ -1,4 +1,5 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
+import type { Status } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Balance, Leave, Totals } from '../../../api/hr/requests'
@@ -135,12 +136,7 @@ export async function vLeaveApprove() {
 
 function leaveRow(leave: Leave) {
   const { no, name, dept, st, type, from, to, days, reason } = leave
-  const decide = (ok: boolean) =>
-    saved(apiPost('/hr/leave/decide', { no, ok }), {
-      alert: true,
-      done: ({ st }) => outcome(`${name} 的请假单`, st),
-      next: redraw,
-    })
+  const told = (st: Status) => outcome(`${name} 的请假单`, st)
   return row({
     title: `${name} · ${dept}`,
     mark: stateTag(st),
@@ -150,7 +146,7 @@ function leaveRow(leave: Leave) {
       `单号 ${no}`,
     ],
     buttons:
-      verdictButtons(leave, decide) ??
+      verdictButtons(leave, '/hr/leave/decide', told) ??
       (mayCorrect(leave) && button('更正天数', () => correctDays(leave), 'small')),
   })
 }

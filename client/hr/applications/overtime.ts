@@ -1,6 +1,6 @@
 /** Overtime: workers ask for it and exchange it for days off, supervisors decide. */
 import { nothing } from 'lit-html'
-import { stateOf } from '../../../api/approval/documents/record'
+import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import type { Overtime } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
@@ -83,19 +83,14 @@ function requestForm() {
 
 function overtimeRow(request: Overtime) {
   const { no, name, dept, st, date, hours, reason } = request
-  const decide = (ok: boolean) =>
-    saved(apiPost('/hr/ot/decide', { no, ok }), {
-      alert: true,
-      done: ({ st }) =>
-        outcome(`${name} 加班单`, st) + (stateOf(st).passed ? `，可兑换调休 +${hours} 小时` : ''),
-      next: redraw,
-    })
+  const told = (st: Status) =>
+    outcome(`${name} 加班单`, st) + (stateOf(st).passed ? `，可兑换调休 +${hours} 小时` : '')
   return row({
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date}　${hours} 小时`, reason, `单号 ${no}`],
     buttons:
-      verdictButtons(request, decide) ??
+      verdictButtons(request, '/hr/ot/decide', told) ??
       (mayCorrect(request) && button('更正', () => correctOvertime(request), 'small')),
   })
 }

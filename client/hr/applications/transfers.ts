@@ -1,4 +1,5 @@
 /** Requests to move an employee to another post. */
+import type { Status } from '../../../api/approval/documents/record'
 import { TRANSFER_KINDS } from '../../../api/hr/choices'
 import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
@@ -76,17 +77,14 @@ const inRecord = ({ no, emp }: Transfer) => [
 
 function transferRow(transfer: Transfer) {
   const { no, name, st, kind, from, to, date, reason, by, toDo } = transfer
-  const decide = (ok: boolean) =>
-    saved(apiPost('/hr/transfer/decide', { no, ok }), {
-      alert: true,
-      done: ({ st }) => outcome(`${name} 调岗单`, st),
-      next: redraw,
-    })
+  const told = (st: Status) => outcome(`${name} 调岗单`, st)
   return row({
     key: no,
     title: name,
     mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
-    buttons: toDo ? ifMay('hr.edit', inRecord(transfer)) : verdictButtons(transfer, decide),
+    buttons: toDo
+      ? ifMay('hr.edit', inRecord(transfer))
+      : verdictButtons(transfer, '/hr/transfer/decide', told),
   })
 }

@@ -7,7 +7,7 @@ import { actionBar, actions, button, buttons, callout, card, panel, empty, facts
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { toned, row, rows } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { section, field, form } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
@@ -98,18 +98,19 @@ function draw(assessing: Assessing) {
   const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
   drawPage(
     head(),
-    panel(
-      html`<div class="form">
-        ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
-      </div>`,
+    section(
+      '',
+      entry.fields('type'),
+      note(summaryOf(type)),
+      entry.fields('mode', 'emps'),
+      scoreLine(type, draft.emps),
     ),
     card('常用规则（点选自动填入）', ruleChips(type, entry)),
-    panel(
-      html`<div class="form">
-        ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
-        ${buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…'))}
-        ${note(loc ? located(loc) : '未定位')}
-      </div>`,
+    section(
+      '',
+      entry.fields('item', 'result', 'points', 'date', 'note', 'imgs'),
+      buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…')),
+      note(loc ? located(loc) : '未定位'),
     ),
     callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
     callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),

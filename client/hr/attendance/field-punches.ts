@@ -23,7 +23,7 @@ import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, toned, row, rows } from '../../kit/records'
 import { chooseFiles } from '../../kit/files'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { photoRow, scalePicture } from '../../kit/pictures'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -110,14 +110,12 @@ export async function vFieldPunch() {
         sub: `${today()} · ${state.user} · ${group.name}`,
       },
       callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
-      card('外勤事由', html`<div class="form">${entry.fields('reason', 'type', 'kind')}</div>`),
-      card(
+      section('外勤事由', entry.fields('reason', 'type', 'kind')),
+      section(
         '位置信息',
-        html`<div class="form">
-          ${entry.fields('loc')}
-          ${buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small'))}
-          ${note(tip(entry.draft.loc))}
-        </div>`,
+        entry.fields('loc'),
+        buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
+        note(tip(entry.draft.loc)),
       ),
       card(
         '现场照片',
@@ -181,12 +179,10 @@ export async function vFieldConfirm(no: string) {
       done: `${ok ? '已通过，计入考勤' : '已驳回'}\n${no} · ${name} ${hm}`,
       next: () => show('vApprovalCenter'),
     })
-  const answers = html`<div class="form">
-    ${opinion.fields()}
-    ${actions(
-      decision(['驳回', () => doFieldConfirm(false)], ['✅ 通过，计入考勤', () => doFieldConfirm(true)]),
-    )}
-  </div>`
+  const answers = decision(
+    ['驳回', () => doFieldConfirm(false)],
+    ['✅ 通过，计入考勤', () => doFieldConfirm(true)],
+  )
   drawPage(
     {
       back: backTo('返回审批中心', 'vApprovalCenter'),
@@ -212,7 +208,7 @@ export async function vFieldConfirm(no: string) {
     !FIELD_PUNCH_STATES[st].waiting
       ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
       : punch.mayConfirm
-        ? card('确认操作', answers)
+        ? section('确认操作', opinion.fields(), actions(answers))
         : nothing,
   )
 }

@@ -1,4 +1,5 @@
 /** Fix cards: asking to have a missed punch counted. */
+import type { Status } from '../../../api/approval/documents/record'
 import { button, card, panel, empty, note } from '../../kit/page'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
@@ -61,19 +62,15 @@ export async function vFixApprove() {
 
 function cardRow(fix: FixCard) {
   const { id, name, dept, st, date, period, reason } = fix
-  const doFix = (ok: boolean) =>
-    saved(apiPost('/att/fix/decide', { no: id, ok }), {
-      alert: true,
-      done: `${ok ? '已通过' : '已驳回'}：${name} ${date}`,
-      next: redraw,
-    })
+  const told = (st: Status) => `${st}：${name} ${date}`
   return row({
     key: id,
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date} ｜ 补${period} ｜ 原因：${reason}`, `单号 ${id}`],
     buttons:
-      verdictButtons(fix, doFix) ?? (mayCorrect(fix) && button('更正', () => correctCard(fix), 'small')),
+      verdictButtons(fix, '/att/fix/decide', told) ??
+      (mayCorrect(fix) && button('更正', () => correctCard(fix), 'small')),
   })
 }
 

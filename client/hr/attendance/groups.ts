@@ -1,12 +1,13 @@
 /** Attendance groups: who punches when and where. */
 import { html, nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
+import { OFFICE_HOURS } from '../../../api/hr/office-hours'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { actionBar, adding, button, buttons, callout, card, note, stack } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
 import { begunBy, ifMay } from '../../shell/session/user'
@@ -20,23 +21,7 @@ import { locate, onMap, plant } from '../position'
 
 const ATTENDANCE_GROUPS = mirror('attGroups')
 
-const NEW_GROUP = {
-  id: 0,
-  rev: 0,
-  name: '',
-  in: '08:30',
-  out: '17:30',
-  rest: '12:00-13:00',
-  flex: 0,
-  place: '厂区大门',
-  range: 200,
-  coord: '',
-  users: [] as string[],
-  late: 5,
-  latePen: '每次扣 20 元',
-  absent: 60,
-  absentPen: '旷工 1 天扣 3 日工资',
-}
+const NEW_GROUP = { ...OFFICE_HOURS, id: 0, name: '', flex: 0 }
 
 export async function vAttGroup() {
   await ready([ATTENDANCE_GROUPS], loadEmployees())
@@ -150,8 +135,6 @@ export async function vAttGroupEdit(id?: number) {
 
   function draw() {
     const { coord } = edit.draft
-    const section = (title: string, ...parts: unknown[]) =>
-      card(title, html`<div class="form">${parts}</div>`)
     drawPage(
       { back: backTo('返回考勤组', 'vAttGroup'), title: group.id ? '编辑考勤组' : '新增考勤组' },
       section('', edit.fields('name')),

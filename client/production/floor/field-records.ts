@@ -1,10 +1,9 @@
 /** Field operations: asking for material, noting goods in and out, and the day's work log. */
-import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { FieldKind, FieldRecord, NewFieldRecord } from '../../../api/production/floor/field-records'
 import type { Decision } from '../../../api/production/floor/reports'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
-import { button, callout, card, sideBySide, type View, dotted, toast } from '../../kit/page'
+import { callout, card, sideBySide, dotted, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, row } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -12,7 +11,7 @@ import { inTrade, SAMPLE_MATERIAL, worded } from '../../shell/words/industry-wor
 import { ifMay } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, show } from '../../shell/routing/routing'
+import { redraw, drawPage, here, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { WAREHOUSES, WSTOCK, usableStock, usableStores } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
@@ -38,17 +37,13 @@ export async function vFieldOps(asked?: FieldKind | '') {
   const lists = ownAndWaiting<FieldRecord>(
     (query) => apiGet(`/ops/list?${query}`),
     { title: '我的今日记录', none: '今天还没有记录', draw: ownRow },
-    {
-      title: '待处理（领料/出入库）',
-      none: '没有待处理',
-      draw: (record): View => waitingRow(record, lists.load),
-    },
+    { title: '待处理（领料/出入库）', none: '没有待处理', draw: waitingRow },
     () => draw(),
   )
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {
       done: kind === 'log' ? '已记录' : '已提交，等主管处理',
-      next: () => (clear(), lists.load()),
+      next: () => (clear(), redraw()),
     })
   const ways = [
     ...Object.entries(KINDS).map(([key, { title }]) => [key as FieldKind, title] as const),
@@ -64,10 +59,9 @@ export async function vFieldOps(asked?: FieldKind | '') {
         chips(ways, kind, (way) => (way === 'report' ? show('vReport') : show('vFieldOps', way))),
         card(KINDS[kind].title, entry()),
       ]),
-      lists.view(),
+      lists(),
     )
   draw()
-  void lists.load()
   // The stock only gives suggestions and names, so the form doesn't wait for it.
   if (kind !== 'log') void here(loadLists(WSTOCK, WAREHOUSES)).then(draw)
 }
@@ -124,25 +118,25 @@ function goodsForm(kind: FieldKind, save: Save) {
       if (unit) goods.set(kind === 'in' ? { unit } : { unit, wh: storeOf(mat_name) })
     },
   )
-  const send = () =>
-    goods.submit(async (values) => {
-      if (!values.mat_name) return toast('请填写物料名称', false)
-      if (!values.qty) return toast('请填写数量', false)
-      const sku = await skuMeant(values.mat_name)
-      if (sku === undefined) return
-      const isBack = kind === 'in'
-      const order =
-        sku && (await (isBack ? askWhoReturns(sku, values.note) : askForOrder(sku, values.qty, values.note)))
-      if (order === undefined) return
-      await save({ kind, ...values, sku, order: order || undefined }, () =>
-        goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
-      )
-    })
-  return () =>
-    html`<div class="form">
-      ${goods.fields('mat_name')} ${sideBySide(goods.fields('qty', 'unit', 'wh', 'price'))}
-      ${goods.fields('note')} ${button(KINDS[kind].send, send, 'main')}
-    </div>`
+  async function send(values: typeof goods.draft) {
+    if (!values.mat_name) return toast('请填写物料名称', false)
+    if (!values.qty) return toast('请填写数量', false)
+    const sku = await skuMeant(values.mat_name)
+    if (sku === undefined) return
+    const isBack = kind === 'in'
+    const order =
+      sku && (await (isBack ? askWhoReturns(sku, values.note) : askForOrder(sku, values.qty, values.note)))
+    if (order === undefined) return
+    await save({ kind, ...values, sku, order: order || undefined }, () =>
+      goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
+    )
+  }
+  const laidOut = () => [
+    goods.fields('mat_name'),
+    sideBySide(goods.fields('qty', 'unit', 'wh', 'price')),
+    goods.fields('note'),
+  ]
+  return () => goods.view(KINDS[kind].send, send, { laidOut })
 }
 
 /** Where a material lies: in the raw store, or else in the first other one that has any. */
@@ -168,15 +162,15 @@ function ownRow(record: FieldRecord) {
   })
 }
 
-function waitingRow(record: FieldRecord, decided: () => unknown) {
+function waitingRow(record: FieldRecord) {
   const { id, user_name, kind, mat_name, qty, unit, wd, hm, note } = record
-  async function opsHandle(action: Decision['action']) {
-    await here(
-      saved(apiPost('/ops/handle', { id, action }), { done: action === 'pass' ? '已处理' : '已驳回' }),
-    )
-    // After a refusal too: another manager may have decided first.
-    await decided()
-  }
+  const opsHandle = (action: Decision['action']) =>
+    saved(apiPost('/ops/handle', { id, action }), {
+      done: action === 'pass' ? '已处理' : '已驳回',
+      next: redraw,
+      // Another manager may have decided first.
+      refused: redraw,
+    })
   return row({
     key: waitingKey(id),
     title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,

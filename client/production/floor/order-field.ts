@@ -46,37 +46,41 @@ export async function loadOrdersAt(code: string) {
   return { ok: true as const, data: reply.data ?? [] }
 }
 
-/**
- * The choice for a dispatch, which is there only where several work orders fit. `look` finds those of another step, and
- * `changed` then keeps only what is `still` there, such as the choice from before a reload.
- */
-export function dispatchOrders(changed: () => void) {
+interface DispatchForm {
+  draft: { wo?: string; qty?: number }
+  set(values: DispatchForm['draft']): void
+}
+
+/** The choice for a dispatch, which is there only where several work orders fit, and the quantity that its form proposes. */
+export function dispatchOrders(form: () => DispatchForm) {
   let [at, orders]: [string, StepOrder[]] = ['', []]
   const fitting = () => orders.filter(({ isByRouting }) => isByRouting)
   const isOpen = () => fitting().length > 1
   let proposed = { for: '', qty: undefined as number | undefined }
+  /**
+   * For the order that is chosen, or the only one: what no colleague has handed out and nobody has reported. What the user has
+   * typed stays.
+   */
+  function propose() {
+    const { wo, qty } = form().draft
+    const order = isOpen() ? orders.find(({ no }) => no === wo) : fitting()[0]
+    const key = `${at} ${order?.no}`
+    if (key === proposed.for || (qty !== undefined && qty !== proposed.qty)) return
+    proposed = { for: key, qty: order?.left || undefined }
+    if (proposed.qty !== qty) form().set({ qty: proposed.qty })
+  }
   return {
     field: orderField(() => orders, undefined, isOpen),
-    still: (chosen?: string) => fitting().find(({ no }) => no === chosen)?.no,
     sent: (chosen?: string) => (isOpen() ? orderChosen(orders, chosen) : undefined),
-    /**
-     * The quantity for the order that is chosen, or the only one: what no colleague has handed out and nobody has reported.
-     * What the user has typed stays.
-     */
-    quantity({ wo, qty }: { wo?: string; qty?: number }) {
-      const order = isOpen() ? orders.find(({ no }) => no === wo) : fitting()[0]
-      const key = `${at} ${order?.no}`
-      if (key === proposed.for || (qty !== undefined && qty !== proposed.qty)) return qty
-      proposed = { for: key, qty: order?.left || undefined }
-      return proposed.qty
-    },
-    async look(code: string) {
-      if (code === at) return
+    /** For each change of the form, whose step this is now. What was chosen stays while it is there, as after a reload. */
+    async follow(code: string) {
+      if (code === at) return propose()
       at = code
       const { data } = await here(loadOrdersAt(code))
       if (code !== at) return
       orders = data
-      changed()
+      form().set({ wo: fitting().find(({ no }) => no === form().draft.wo)?.no })
+      propose()
     },
   }
 }

@@ -1,4 +1,5 @@
 /** The two lists under a worker's form: their own records of the day, and those that wait for a manager. */
+import { opened } from '../../shell/routing/openings'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { card, failed, loading, type View } from '../../kit/page'
@@ -13,7 +14,10 @@ interface Section<Row> {
   loaded?: (rows: Row[]) => unknown
 }
 
-/** The lists load and draw by themselves, so the form above them works whatever becomes of them. */
+/**
+ * The lists load and draw by themselves, so the form above them works whatever becomes of them. They alone are what `redraw` brings up
+ * to date.
+ */
 export function ownAndWaiting<Row>(
   request: (query: string) => Promise<Reply<{ list: Row[] }>>,
   own: Section<Row>,
@@ -37,8 +41,8 @@ export function ownAndWaiting<Row>(
     }
   }
 
-  return {
-    view: () => sections.map(({ view }) => view()),
-    load: () => Promise.all(sections.map(({ load }) => load())),
-  }
+  const load = async () => void (await Promise.all(sections.map(({ load }) => load())))
+  opened().reload = load
+  void load()
+  return () => sections.map(({ view }) => view())
 }

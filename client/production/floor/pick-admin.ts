@@ -17,7 +17,7 @@ import { backTo, drawPage, redraw } from '../../shell/routing/routing'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { heldFor, storesFor, WEIGHTS } from '../goods'
 import { stack } from '../structure/pieces'
-import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
+import { PICK_COLUMNS, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
   const [{ waiting, issued }, counts] = await ready(
@@ -40,19 +40,7 @@ export async function vPickAdmin() {
     waiting.length
       ? [heading(`待发料（${waiting.length}）`), manyCards(waiting, waitingCard, { line: 200 })]
       : callout('✓ 没有待发料的领料单', 'green'),
-    card(
-      `已发料（${counts.issued}）`,
-      table(
-        issued,
-        [
-          ['单号', ({ no }) => no],
-          ['工序', ({ step }) => step],
-          ['领料人', ({ by }) => by],
-          ['物料', ({ items }) => listed(items), 'name'],
-        ],
-        { key: ({ no }) => no, none: '暂无' },
-      ),
-    ),
+    card(`已发料（${counts.issued}）`, table(issued, PICK_COLUMNS, { key: ({ no }) => no, none: '暂无' })),
   )
 }
 

@@ -71,6 +71,13 @@ export function stockCell(held: ReturnType<typeof heldFor>) {
   return toned(quantity(held), held.covers === undefined ? 'amber' : held.covers ? 'green' : 'red')
 }
 
+/** The columns of a table of material requests. */
+export const PICK_COLUMNS: [heading: string, cell: (request: PickRequest) => View, is?: 'name'][] = [
+  ['单号', ({ no }) => no],
+  ['工序', ({ step }) => step],
+  ['领料人', ({ by }) => by],
+  ['物料', ({ items }) => listed(items), 'name'],
+]
 export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)
 export const pickTag = ({ st }: PickRequest) => tag(st, PICK_STATES[st].tone)
 

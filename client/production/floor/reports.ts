@@ -28,7 +28,7 @@ import { worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, show } from '../../shell/routing/routing'
+import { redraw, drawPage, here, show } from '../../shell/routing/routing'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
@@ -64,21 +64,19 @@ export async function vReport(filledIn?: number) {
     {
       title: '今日报工',
       none: '今天还没报工',
-      draw: (report): View => ownRow(report, lists.load),
+      draw: ownRow,
       loaded: (reports) => (own = reports),
     },
-    { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
+    { title: '待确认报工', none: '没有待确认的报工', draw: waitingRow },
     () => draw(),
   )
-  const sent = () => (draw(), lists.load())
-
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
   const ownForms = mine.map((job, at) => {
     const { no, prod } = job.order
     const { id, seq, name, machine, unit } = job.op
     // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
     const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-    const entry = entryForm(() => ({ job, remark: '' }), { unit, filledIn: filled, sent })
+    const entry = entryForm(() => ({ job, remark: '' }), { unit, filledIn: filled })
     return () => {
       const { text, left } = progressOf(job, own)
       const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · ${text}</p>`
@@ -111,7 +109,6 @@ export async function vReport(filledIn?: number) {
   )
   const otherEntry = entryForm(() => ({ job: chosen(), remark: other.draft.remark }), {
     filledIn: mine.length ? undefined : filledIn,
-    sent,
   })
 
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
@@ -157,10 +154,9 @@ export async function vReport(filledIn?: number) {
         ),
       ),
       missing,
-      lists.view(),
+      lists(),
     )
   draw()
-  void lists.load()
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
@@ -189,7 +185,7 @@ function jobsOf(orders: Reportable[]) {
 /** The two quantities with their button. They stay in their fields until the back end has the report. */
 function entryForm(
   target: () => { job?: Job; remark: string },
-  { unit, filledIn, sent }: { unit?: string; filledIn?: number; sent: () => unknown },
+  { unit, filledIn }: { unit?: string; filledIn?: number },
 ) {
   const counts = form({
     good: field.number(unit ? `本次完成（${unit}）` : '本次完成', {
@@ -228,7 +224,7 @@ function entryForm(
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
           sentText = `✅ ${nowHM()} 已报 ${madeIn({ good_qty, unit, hours })}${bad}，等主管确认`
           counts.set({ good: undefined, bad: undefined, hours: undefined })
-          return sent()
+          return redraw()
         },
       })
     })
@@ -245,7 +241,7 @@ function entryForm(
 const madeIn = ({ good_qty, unit, hours }: Pick<ListedReport, 'good_qty' | 'unit' | 'hours'>) =>
   good_qty || !hours ? `${fmt(good_qty)} ${unit}` : `${fmt(hours)} 小时`
 
-function ownRow(report: ListedReport, reload: () => unknown) {
+function ownRow(report: ListedReport) {
   const { id, wo_no, op_name, machine, bad_qty, status, log } = report
   // Only what no earlier report holds counts, and is paid.
   const among =
@@ -256,7 +252,7 @@ function ownRow(report: ListedReport, reload: () => unknown) {
     title: `${wo_no} · ${op_name}`,
     text: dotted(enteredAt(report), machine || '—', among),
     end: html`<b>${counted}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
-      ${undoReport(report, reload)}`,
+      ${undoReport(report)}`,
   })
 }
 
@@ -266,21 +262,17 @@ function ownRow(report: ListedReport, reload: () => unknown) {
  */
 const readings = new Map<number, Pick<ListedReport, 'newest'>>()
 
-function waitingRow(
-  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan, ...report }: ListedReport,
-  decided: () => unknown,
-) {
-  if (!readings.has(id)) readings.set(id, { newest })
-  async function decideReport(action: Decision['action']) {
-    await here(
-      saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(readings.get(id)!, 'newest') }), {
-        done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
-      }),
-    )
-    // After a refusal too: another manager may have decided first.
-    await decided()
-  }
+function waitingRow(report: ListedReport) {
+  const { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan } = report
   const { hours, wage, doubt } = report
+  if (!readings.has(id)) readings.set(id, { newest })
+  const decideReport = (action: Decision['action']) =>
+    saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(readings.get(id)!, 'newest') }), {
+      done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
+      next: redraw,
+      // Another manager may have decided first.
+      refused: redraw,
+    })
   const made = `完成 ${madeIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   const facts = dotted(
     `${wd} ${hm}`,

@@ -93,11 +93,7 @@ export async function vStepDispatchNew(): Promise<void> {
         return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
-  const works = dispatchOrders(() => (order.set({ wo: works.still(order.draft.wo) }), propose()))
-  const propose = () => {
-    const qty = works.quantity(order.draft)
-    if (qty !== order.draft.qty) order.set({ qty })
-  }
+  const works = dispatchOrders(() => order)
   const order = form(
     {
       rt: field.select('工艺路线', routings, {
@@ -116,8 +112,7 @@ export async function vStepDispatchNew(): Promise<void> {
       members: field.many('派给谁（可多选）', workerChoices),
     },
     ({ rt = '', step }) => {
-      if (step) void works.look(stepCode(rt, { id: step }))
-      propose()
+      if (step) void works.follow(stepCode(rt, { id: step }))
       if (rt === chosenRouting) return
       chosenRouting = rt
       order.set({ step: manned()[0]?.[0], members: [] })
@@ -125,7 +120,7 @@ export async function vStepDispatchNew(): Promise<void> {
   )
 
   const [first] = manned()
-  if (first) void works.look(stepCode(chosenRouting, { id: first[0] }))
+  if (first) void works.follow(stepCode(chosenRouting, { id: first[0] }))
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
     return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing

@@ -1,4 +1,5 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
+import { UNDO_COLUMN } from '../mistyped'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/records'
@@ -44,7 +45,6 @@ import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
 import { loadWorkers, reporterChoices, workerChoices, WORKERS } from '../floor/people'
 import { hoursField, inUnitOf } from '../floor/pieces'
-import { undoColumn } from '../mistyped'
 import { LINES, ROUTINGS } from '../structure/records'
 import { logColumns } from '../structure/routings/pieces'
 import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, reportDone, toList } from './pieces'
@@ -145,11 +145,9 @@ export async function vWoOps(woNo: string) {
         '最近报工',
         [
           waiting ? note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`) : nothing,
-          table(
-            reported.rows,
-            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
-            { none: '还没有已确认的报工' },
-          ),
+          table(reported.rows, [...logColumns('数量'), ['人', ({ by }) => by], UNDO_COLUMN], {
+            none: '还没有已确认的报工',
+          }),
         ],
         logsReach.more('查看更早的报工', reported.more),
       ),

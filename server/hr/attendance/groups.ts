@@ -3,7 +3,7 @@ import type { AttGroup } from '../../../api/hr/attendance'
 import { dayText } from '../../../api/times'
 import { type InCompany, list } from '../../base/lists'
 import { demoGroups } from '../demo'
-import { OFFICE_HOURS } from './office-hours'
+import { OFFICE_HOURS } from '../../../api/hr/office-hours'
 import { READ } from '../staff'
 
 export const ATTENDANCE_GROUPS = list('attGroups', {

@@ -171,7 +171,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const card = (await FIX_CARDS.seen(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       await settleNoticesOf(change, '补卡', no)
-      await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
+      const { st } = await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date) {
         await vouchAnew(change, card.emp, card.date)
         await tellIfPaid(change, card, [card.date])
@@ -179,6 +179,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
       const title = `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`
       await notify(change, to, title, card.period, '补卡', no)
+      return { st }
     },
   },
 

@@ -18,11 +18,10 @@ import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { holds } from '../../../api/warehouse/units'
 import { newId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { type Acting, type InCompany, list } from '../../base/lists'
+import { type Acting, type InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 import { nextCount } from '../../base/numbers'
 import { counted, type Waiting } from '../../base/subsystem'
-import { dayOf } from '../../base/twins'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
@@ -37,8 +36,6 @@ import { refuseStopped } from '../orders/stopped'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { floorNumber, stepWithInputs } from './steps'
 import { workerOf } from './workers'
-
-export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
 export const pickTables = madeIn(
   2,
@@ -103,7 +100,7 @@ export const picks: Endpoints<PicksApi> = {
     async run(change) {
       const { given, wh } = change.body
       const request = await waitingRequest(change, change.body.no)
-      const { no, code, rt, step, worker, by, wo } = request
+      const { no, code, step, worker, by, wo } = request
       const { items, rest } = parted(request.items, given)
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
       const { vno = '', lines } = await bookStock(change, await linesToIssue(change, items, wh), {
@@ -120,7 +117,6 @@ export const picks: Endpoints<PicksApi> = {
       })
       const pick = workOrder && (await countPick(change, workOrder.no, { items: picked, by }))
       await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })
-      await PICK_LOGS.put(change, { no, rt, step, by, date: dayOf(change), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
@@ -197,7 +193,6 @@ export const requestUndo = onUndo('request', async (change, no, papers) => {
     const back = items.map((item) => ({ ...item, qty: -item.qty }))
     await hand(change, key, back)
   }
-  await PICK_LOGS.remove(change, no)
   // It waits again: the store issues it anew, or turns it down.
   await keepRequest(change, { ...request, st: '待发料' })
   await tellWorker(change, request, '↩ 发料登记有误，已撤回')

@@ -20,7 +20,7 @@ import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { keepWorkMoves, type WorkMoves, workMovesOf } from '../work-done/work-moves'
 import type { Use } from './picked-material'
-import { hand, lineOf, PICK_LOGS, rowServing } from './picks'
+import { hand, lineOf, rowServing } from './picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 
 /** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
@@ -93,7 +93,7 @@ const keyOf = ({ rt, stepId, worker = '' }: ProcessLog) => dutyKey(stepCode(rt, 
  */
 async function pickWithReport(
   change: Acting,
-  { no, rt, wo, order: served = wo, step, by, date }: ProcessLog,
+  { no, wo, order: served = wo, step, by, date }: ProcessLog,
   inputs: StepInput[],
   held: StepInput[],
 ) {
@@ -132,8 +132,6 @@ async function pickWithReport(
     else if (row && pick.qty)
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
   }
-  const logged = picks.filter(({ qty }) => qty).map(({ asked: _asked, ...pick }) => pick)
-  if (logged.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items: logged })
   for (const { input, row, asked: qty } of await asStocked(change, held))
     if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined })
   const items = used
@@ -151,7 +149,6 @@ export async function takeBackPick(change: Acting, log: ProcessLog, { held }: Wo
   const serves = workOrder ? ({ kind: 'work', no: workOrder.no } as const) : ({ kind: 'report', no } as const)
   if (papers) await moveBack(change, papers, { as: 'issue', order: workOrder?.order, serves, date })
   if (held?.length) await hand(change, keyOf(log), held)
-  await PICK_LOGS.remove(change, no)
   await dropStepIssues(change, no)
 }
 export const reportUndo = onUndo('report', (_, no) =>

@@ -13,7 +13,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, goBack, to } from '../../../shell/routing/routing'
 import { correctShift } from '../../mistyped'
-import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
+import { PICK_COLUMNS, clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
 
 export async function vShiftLedger() {
@@ -46,16 +46,7 @@ export async function vShiftLedger() {
       ),
       card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
       older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
-      card(
-        '领料单汇总',
-        table(requests.list, [
-          ['单号', ({ no }) => no],
-          ['工序', ({ step }) => step],
-          ['领料人', ({ by }) => by],
-          ['物料', ({ items }) => listed(items), 'name'],
-          ['状态', pickTag],
-        ]),
-      ),
+      card('领料单汇总', table(requests.list, [...PICK_COLUMNS, ['状态', pickTag]])),
       older(requests, (before) => apiGet(`/floor/picks?before=${before}`), draw),
     )
   draw()

@@ -9,11 +9,11 @@ import type { StepOrder } from '../../../../api/production/floor/step-dispatches
 import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
-import { button, callout, card, panel, sideBySide, toast } from '../../../kit/page'
+import { button, callout, card, sideBySide, toast } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { section, field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { apiPost, isLost } from '../../../shell/requests/rest'
 import { here, show } from '../../../shell/routing/routing'
@@ -62,11 +62,12 @@ export function quickReport(loaded: Loaded, page: Page) {
     /** The id of who is chosen under "报工人". */
     worker: () => work.draft.worker ?? '',
     view: (isNext: boolean) => [
-      panel(
-        html`<div class="form">
-          ${sideBySide(work.fields('qty', 'hours'))} ${work.fields('worker')}
-          ${loaded.orders.length ? work.fields('wo') : nothing} ${summary(step, work)}
-        </div>`,
+      section(
+        '',
+        sideBySide(work.fields('qty', 'hours')),
+        work.fields('worker'),
+        loaded.orders.length ? work.fields('wo') : nothing,
+        summary(step, work),
       ),
       card(
         '领料登记（本工序要用的料）',
@@ -182,8 +183,7 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     return saved(apiPost('/floor/quick-report', report), {
       async next(reported) {
         await show('vRoutingDetail', routing.code)
-        const reload = () => show('vRoutingDetail', routing.code)
-        void say(receipt(step, reported), ['数量有误', () => correctReport(reported.log, reload)])
+        void say(receipt(step, reported), ['数量有误', () => correctReport(reported.log)])
       },
       // The network may have been away when the page was opened.
       async refused() {

@@ -47,7 +47,7 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
   const products = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
-  const works = dispatchOrders(() => (order.set({ wo: works.still(order.draft.wo) }), propose()))
+  const works = dispatchOrders(() => order)
   const order = form(
     {
       lineId: field.select('生产线', lines, {
@@ -71,17 +71,13 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
         when: (): boolean => lineOf(order.draft.lineId ?? '')?.members.length === 0,
       }),
     },
-    () => (lookForOrders(), propose(), draw()),
+    () => (followStep(), draw()),
   )
-  function lookForOrders() {
+  function followStep() {
     const routing = routingOf(order.draft.rt ?? '')
-    if (routing?.steps[0]) void works.look(stepCode(routing.code, routing.steps[0]))
+    if (routing?.steps[0]) void works.follow(stepCode(routing.code, routing.steps[0]))
   }
-  function propose() {
-    const qty = works.quantity(order.draft)
-    if (qty !== order.draft.qty) order.set({ qty })
-  }
-  lookForOrders()
+  followStep()
   return { order, works }
 }
 

@@ -1,21 +1,12 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
+import type { Values, Fields } from '../../../kit/fieldset'
 import { html, nothing } from 'lit-html'
 import { PLANNING } from '../../../../api/production/duties'
 import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { kpiOf } from '../../../kit/amounts'
-import {
-  button,
-  step,
-  empty,
-  heading,
-  sideBySide,
-  twoLines,
-  type View,
-  dotted,
-  toast,
-} from '../../../kit/page'
+import { button, step, empty, heading, sideBySide, twoLines, dotted, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -38,30 +29,40 @@ interface Kind {
   title: string
   sub: string
   sheetTitle: string
-  /** A new form of the machine's settings, which hands over what the report's remark says of them. */
-  settings(): { view: View; submit(act: (notes: (string | 0)[]) => unknown): Promise<void> }
+  settings: ReturnType<typeof settingsOf>
 }
+
+/** Answers a new form of the machine's settings, which hands over what the report's remark says of them. */
+const settingsOf =
+  <F extends Fields>(heading: string, fields: F, notesOf: (values: Values<F>) => (string | 0)[]) =>
+  () => {
+    const typed = form(fields)
+    return {
+      view: () => [subheading(heading), sideBySide(typed.fields())],
+      submit: (act: (notes: (string | 0)[]) => unknown) => typed.submit((values) => act(notesOf(values))),
+    }
+  }
 
 const FOIL: Kind = {
   op: '烫金',
   title: worded('🔥 烫金报工'),
   sub: '温度 · 压力 · 车速 · 金箔消耗',
   sheetTitle: worded('🔥 烫金报工'),
-  settings() {
-    const typed = form({
+  settings: settingsOf(
+    '工艺参数（可选）',
+    {
       heat: field.number('温度 ℃', { value: 180 }),
       pressure: field.number('压力 MPa', { value: 0.4 }),
       speed: field.number('车速 m/min', { value: 25 }),
       foil: field.number('金箔用量 ㎡', { value: 0, min: 0 }),
-    })
-    return {
-      view: [subheading('工艺参数（可选）'), sideBySide(typed.fields())],
-      submit: (act) =>
-        typed.submit(({ heat = '-', pressure = '-', speed = '-', foil = 0 }) =>
-          act([`温度${heat}℃`, `压力${pressure}MPa`, `车速${speed}m/min`, foil && `金箔${foil}㎡`]),
-        ),
-    }
-  },
+    },
+    ({ heat = '-', pressure = '-', speed = '-', foil = 0 }) => [
+      `温度${heat}℃`,
+      `压力${pressure}MPa`,
+      `车速${speed}m/min`,
+      foil && `金箔${foil}㎡`,
+    ],
+  ),
 }
 
 const DIE: Kind = {
@@ -69,19 +70,14 @@ const DIE: Kind = {
   title: worded('📦 模切追踪'),
   sub: '批次进度 · 刀模寿命 · 废品率',
   sheetTitle: worded('📦 模切报工'),
-  settings() {
-    const typed = form({
+  settings: settingsOf(
+    worded('模切参数（可选）'),
+    {
       die: field.text('刀模编号', { value: 'DM-01' }),
       strokes: field.number(worded('模切次数'), { value: 0, min: 0 }),
-    })
-    return {
-      view: [subheading(worded('模切参数（可选）')), sideBySide(typed.fields())],
-      submit: (act) =>
-        typed.submit(({ die, strokes = 0 }) =>
-          act([die && `刀模${die}`, strokes && `${worded('模切')}${strokes}次`]),
-        ),
-    }
-  },
+    },
+    ({ die, strokes = 0 }) => [die && `刀模${die}`, strokes && `${worded('模切')}${strokes}次`],
+  ),
 }
 
 export const vGoldReport = () => openBoard(FOIL)
@@ -98,7 +94,7 @@ function openBoard(kind: Kind) {
       heading(`待${word}工单（${orders.length}）`),
       rows(
         orders,
-        (order) => orderRow(order, () => openReport(kind, order, redraw)),
+        (order) => orderRow(order, () => openReport(kind, order)),
         empty(`当前没有待${word}的工单`, firstStep()),
       ),
       heading('最近报工记录'),
@@ -140,48 +136,36 @@ function reportRow(report: ListedReport) {
       ' ',
       waiting && may(PLANNING)
         ? step('确认', () => bringIntoSight(show('vReport'), waitingKey(id)), true)
-        : undoReport(report, redraw),
+        : undoReport(report),
     ]),
   })
 }
 
-function openReport(kind: Kind, order: WaitingOrder, reload: () => unknown) {
-  const { wo_no, qty, unit, op_seq } = order
+function openReport(kind: Kind, { wo_no, qty, unit, op_seq, asksForHours }: WaitingOrder) {
   const settings = kind.settings()
   const report = form({
     good: field.number('良品数', { value: qty, min: 0, note: inUnitOf(unit) }),
     bad: field.number('不良数', { value: 0, min: 0 }),
-    hours: hoursField(() => Boolean(order.asksForHours)),
+    hours: hoursField(() => Boolean(asksForHours)),
     remark: field.text('备注', { hint: '选填' }),
   })
-  sheet(kind.sheetTitle, (box) => {
-    const opBoardSubmit = () =>
-      report.submit(({ good = 0, bad = 0, hours, remark: typed }) => {
-        if (good + bad <= 0) return toast('请填写完成数量', false)
-        return settings.submit((notes) => {
+  const opBoardSubmit = ({ good = 0, bad = 0, hours, remark: typed }: typeof report.draft) =>
+    good + bad <= 0
+      ? toast('请填写完成数量', false)
+      : settings.submit((notes) => {
+          const named = { wo_no, op_seq, op_name: asStored(kind.op) }
+          const made = { good_qty: good, bad_qty: bad, hours, unit }
           const remark = dotted(...notes, typed).slice(0, 200)
-          const body = {
-            wo_no,
-            op_seq,
-            op_name: asStored(kind.op),
-            good_qty: good,
-            bad_qty: bad,
-            remark,
-            hours,
-            unit,
-          }
-          return saved(apiPost('/prodreport/save', body), {
+          return saved(apiPost('/prodreport/save', { ...named, ...made, remark }), {
             done: `${worded(kind.op)}报工已提交，待确认`,
-            next: () => (box.close(), reload()),
+            next: redraw,
           })
         })
-      })
-    return [
-      note(`${wo_no} · 计划 ${fmt(qty)} ${unit}`),
-      sideBySide(report.fields('good', 'bad', 'hours')),
-      settings.view,
-      report.fields('remark'),
-      button('提交报工', opBoardSubmit, 'main'),
-    ]
-  })
+  const laidOut = () => [
+    note(`${wo_no} · 计划 ${qty} ${unit}`),
+    sideBySide(report.fields('good', 'bad', 'hours')),
+    settings.view(),
+    report.fields('remark'),
+  ]
+  sheet(kind.sheetTitle, () => report.view('提交报工', opBoardSubmit, { laidOut }))
 }

@@ -1,7 +1,7 @@
 /** The dialogs in which the nodes of the factory tree are added and edited. */
 import type { FactoryOperation, NewNode, NodeFields } from '../../../../api/production/structure/factories'
 import type { ById } from '../../../../api/schemas'
-import { actions, button, sideBySide } from '../../../kit/page'
+import { button, sideBySide } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
@@ -82,31 +82,16 @@ function operationFields(op: Partial<FactoryOperation> = {}) {
 
 function nodeDialog(title: string, place: Place, fields: Fields, next: () => unknown) {
   const node = form(fields)
-  sheet(
-    title,
-    (box) => {
-      const savePlace = () => {
-        const { id, ...under } = place
-        return saved(
-          apiPost(
-            '/fac/save',
-            node.body(id ? { id } : undefined, (values) => ({ ...under, ...textsOf(values) })),
-          ),
-          { done: '已保存', next: () => (box.close(), next()) },
-        )
-      }
-      const cancel = button('取消', box.close)
-      if (place.level !== 'op') return node.view('保存', savePlace, { beside: cancel })
-      return [
-        sideBySide(node.fields()),
-        actions(
-          cancel,
-          button('保存', () => node.submit(savePlace), 'main'),
-        ),
-      ]
-    },
-    { as: 'box' },
-  )
+  const savePlace = () => {
+    const { id, ...under } = place
+    const body = node.body(id ? { id } : undefined, (values) => ({ ...under, ...textsOf(values) }))
+    return saved(apiPost('/fac/save', body), { done: '已保存', next })
+  }
+  // An operation has many short fields.
+  const laidOut = place.level === 'op' ? () => sideBySide(node.fields()) : undefined
+  sheet(title, (box) => node.view('保存', savePlace, { laidOut, beside: button('取消', box.close) }), {
+    as: 'box',
+  })
 }
 
 function textsOf(values: Record<string, unknown>) {

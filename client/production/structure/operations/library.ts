@@ -6,7 +6,7 @@ import type { StandardOperation, WageType } from '../../../../api/production/str
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { actions, adding, button, ways, callout, empty, sideBySide, toast } from '../../../kit/page'
+import { adding, button, ways, callout, empty, sideBySide, toast } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -138,21 +138,18 @@ async function editWages() {
         const wage = typed[`wage${id}`]
         return wage === undefined || wage === before ? [] : { id, ...editOf({ wage: before }, { wage }) }
       })
-      const isSaved =
-        !items.length ||
-        (await saved(apiPost('/routing/wage/batch', { items }), { done: `已保存 ${items.length} 道` }))
+      if (!items.length) return box.close()
+      const done = `已保存 ${items.length} 道`
       // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
-      if (!isSaved) return void (list = (await currentLibrary()) ?? list)
-      box.close()
-      return redraw()
+      const isSaved = await saved(apiPost('/routing/wage/batch', { items }), { done, next: redraw })
+      if (!isSaved) list = (await currentLibrary()) ?? list
     }
     return [
       note('填好点底部保存，一次改完'),
-      sideBySide(wages.fields()),
-      actions(
-        button('取消', box.close),
-        button('保存全部', () => wages.submit(saveWages), 'main'),
-      ),
+      wages.view('保存全部', saveWages, {
+        laidOut: () => sideBySide(wages.fields()),
+        beside: button('取消', box.close),
+      }),
     ]
   })
 }

@@ -1,4 +1,5 @@
 /** The home of the routings, with the latest reports. */
+import { UNDO_COLUMN } from '../../mistyped'
 import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
@@ -13,7 +14,6 @@ import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
-import { undoColumn } from '../../mistyped'
 import { logColumns, ownReportsOnly, routingFacts } from './pieces'
 
 export async function vRouting() {
@@ -40,7 +40,7 @@ export async function vRouting() {
     ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
     card(`工序报工记录（${all.reports}）`, [
       ownReportsOnly(),
-      table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], undoColumn(vRouting)], {
+      table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], UNDO_COLUMN], {
         none: '暂无报工',
       }),
     ]),

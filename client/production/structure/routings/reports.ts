@@ -35,7 +35,7 @@ import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { loadReportedToday, reportedToday } from '../../floor/reported-today'
 import { drawGone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
-import { correctReport, undoColumn } from '../../mistyped'
+import { UNDO_COLUMN, correctReport } from '../../mistyped'
 import { logColumns, ownReportsOnly } from './pieces'
 
 export async function vProcReport(code: string) {
@@ -110,10 +110,7 @@ export async function vProcReport(code: string) {
       }),
       {
         next({ log, consumed }) {
-          void say(receipt(stepOf(step), log, consumed), [
-            '数量有误',
-            () => correctReport(log, () => show('vRouting')),
-          ])
+          void say(receipt(stepOf(step), log, consumed), ['数量有误', () => correctReport(log)])
           return show('vRouting')
         },
         // Only now, there may be several to choose from.
@@ -228,7 +225,7 @@ export async function vProcLogs() {
     html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,
     card(
       `报工明细（${all.reports}）`,
-      table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(vProcLogs)], {
+      table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], UNDO_COLUMN], {
         none: '暂无',
       }),
       logsReach.more('查看更早的报工', latest.more),

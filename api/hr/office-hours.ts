@@ -1,5 +1,5 @@
 /** The attendance group with which every company begins. */
-import type { AttGroup } from '../../../api/hr/attendance'
+import type { AttGroup } from './attendance'
 
 export const OFFICE_HOURS: AttGroup = {
   id: 1,
