@@ -6,8 +6,6 @@ import { TOLL_STATES, type TollStatus } from './rules'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),
-  /** The customer's record. Without it, the back end takes the one of that name. */
-  party: Type.Optional(Text('客户档案', 20)),
   material: Text('来料名称'),
   in_qty: Figure('来料数量'),
   /** What the material is counted or weighed in; pieces when nothing is named. */
@@ -29,6 +27,8 @@ export const TollEdit = Type.Object({ ...TollProgress.properties, price: NewToll
 export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {
   id: number
   order_no: string
+  /** The customer's id, or empty for one without a record. */
+  party: string
   unit: string
   /** What was lost, in per cent of what was issued. */
   lossRate: number

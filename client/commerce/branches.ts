@@ -8,7 +8,6 @@ import { dayText } from '../../api/times'
 import { adding, button, card, page, type View, dotted } from '../kit/page'
 import { chips, tabs } from '../kit/choices'
 import type { Colour } from '../kit/colours'
-import { askText } from '../kit/dialogs'
 import { barRow, columns, kpi, kpis, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
 import { ifMay, may } from '../shell/session/user'
@@ -24,6 +23,7 @@ import {
   statusButtons,
   statusTag,
 } from './merchant-orders'
+import { sheet } from '../kit/dialogs'
 
 const TABS = [
   ['orders', '接单'],
@@ -163,33 +163,28 @@ function storesTab(list: Branch[]) {
         store.address || '—',
       ],
       buttons: may('store.edit') && [
-        button('编辑', () => saveStore(store), 'small'),
+        button('编辑', () => editStore(store), 'small'),
         button('删除', () => remove(store), 'small danger'),
       ],
     })
   return [
-    ifMay('store.edit', adding('+ 新增门店', saveStore)),
+    ifMay('store.edit', adding('+ 新增门店', editStore)),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 
-async function saveStore(before?: Branch) {
-  const { name = '', address = '', manager = '', phone = '' } = before ?? {}
-  const opened = { name, address, manager, phone }
-  const store = { ...opened }
-  for (const [name, question] of [
-    ['name', '门店名称'],
-    ['address', '门店地址'],
-    ['manager', '店长'],
-    ['phone', '门店电话'],
-  ] as const) {
-    const answer = await askText(question, store[name])
-    if (answer === null) return
-    store[name] = answer.trim()
-    if (!store.name) return
-  }
-  const body = before ? { id: before.id, ...editOf(opened, store) } : store
-  await saveAndShow(apiPost('/store/save', body), { alert: true })
+function editStore(held?: Branch) {
+  const store = form({
+    name: field.text('门店名称', { value: held?.name, required: true, max: 60 }),
+    address: field.text('门店地址', { value: held?.address, max: 200 }),
+    manager: field.text('店长', { value: held?.manager, max: 60 }),
+    phone: field.text('门店电话', { value: held?.phone, as: 'tel', max: 30 }),
+  })
+  sheet(held ? '编辑门店' : '新增门店', () =>
+    store.view('保存', () =>
+      saved(apiPost('/store/save', store.body(held && { id: held.id })), { done: '已保存', next: redraw }),
+    ),
+  )
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {

@@ -11,7 +11,9 @@ import { myCompany, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { service, together } from '../shell/requests/service'
-import { askNumber, deleteAfter, handOut, saveAndShow, statusTag } from './merchant-orders'
+import { deleteAfter, handOut, saveAndShow, statusTag } from './merchant-orders'
+import { askText, say } from '../kit/dialogs'
+import { typedNumber } from '../../api/money'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
 const COUNTED = [
@@ -61,9 +63,14 @@ function inquiryRow(inquiry: Inquiry) {
   const { remark, created_at, quote, to_call } = inquiry
   const update = (to: Partial<Pick<Inquiry, 'status' | 'quote'>>) =>
     apiPost('/portal/orders/update', { id, ...editOf({ status, quote }, to) })
-  const poQuote = async () => {
-    const quote = await askNumber('报价金额（元）')
-    if (quote !== null) await saveAndShow(update({ status: '已报价', quote }), { alert: true })
+  /** An empty answer is 0. */
+  const poQuote = async (typed = ''): Promise<unknown> => {
+    const answer = await askText('报价金额（元）', typed)
+    if (answer === null) return
+    const quote = typedNumber(answer)
+    if (quote >= 0) return saveAndShow(update({ status: '已报价', quote }), { alert: true })
+    await say('请填写不小于 0 的数字')
+    return poQuote(answer)
   }
   return row({
     key: id,

@@ -3,11 +3,11 @@ import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { button, type View, toast } from '../kit/page'
 import type { Colour } from '../kit/colours'
-import { ask, askText, say, sheet } from '../kit/dialogs'
+import { ask, say, sheet } from '../kit/dialogs'
 import { tag } from '../kit/records'
 import { copyText } from '../kit/links'
 import { field, form } from '../kit/form'
-import { round, sum, typedNumber } from '../../api/money'
+import { round, sum } from '../../api/money'
 import { redraw } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 import './commerce.css'
@@ -46,30 +46,6 @@ export const saveAndShow = (request: Promise<Reply>, telling: { alert?: true; fa
 
 export async function deleteAfter(question: string, request: () => Promise<Reply>) {
   if (await ask(question)) await saveAndShow(request())
-}
-
-/** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */
-export async function askNumber(
-  question: string,
-  preset: string | number = '',
-  faultOf: (value: number) => string = (value) => (value >= 0 && value <= 1e9 ? '' : '请填写不小于 0 的数字'),
-): Promise<number | null> {
-  const answer = await askText(question, String(preset))
-  if (answer === null) return null
-  const value = typedNumber(answer)
-  const fault = faultOf(value)
-  if (!fault) return value
-  await say(fault)
-  return askNumber(question, answer, faultOf)
-}
-
-/** Asks until the answer is a day or empty. Null when the user cancels. */
-export async function askDay(question: string, preset = ''): Promise<string | null> {
-  const answer = (await askText(question, preset))?.trim()
-  if (!answer) return answer ?? null
-  if (new Date(answer).toJSON()?.slice(0, 10) === answer) return answer
-  await say('日期请按 2026-12-31 的样子填写')
-  return askDay(question, answer)
 }
 
 interface Ordered {

@@ -5,17 +5,19 @@ import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { foldedName } from '../../api/names'
 import { dayText } from '../../api/times'
-import { adding, button, link, ways, card, dotted, toast } from '../kit/page'
+import { adding, button, ways, card, dotted, callout } from '../kit/page'
 import type { Colour } from '../kit/colours'
-import { askText, askWhich } from '../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../kit/records'
 import { SAMPLE_MATERIAL } from '../shell/words/industry-words'
 import { ifMay, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
-import { loaded, saved, service, together } from '../shell/requests/service'
+import { saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { here, redraw } from '../shell/routing/routing'
-import { askDay, askNumber, deleteAfter, saveAndShow, statusTag } from './merchant-orders'
+import { deleteAfter, statusTag } from './merchant-orders'
+import { loadDirectory } from '../sales/customers/records'
+import { field, form } from '../kit/form'
+import { sheet } from '../kit/dialogs'
 
 const COLOURS: Record<TollStatus, Colour> = {
   待加工: 'amber',
@@ -95,10 +97,7 @@ function orderRow(order: TollOrder) {
           class="toll-loss"
           >（${loss}）</span
         >`,
-      [
-        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order)) : `加工费 ¥${fee}`,
-        due_date && ` · 交期 ${due_date}`,
-      ],
+      dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
     ],
     buttons: may('oem.edit') && [
       button('登记加工', () => noteProgress(order), done && !unbilled ? 'small' : 'small main'),
@@ -112,85 +111,72 @@ function orderRow(order: TollOrder) {
 }
 
 async function addOrder() {
-  const typed = (await askText('客户名称'))?.trim()
-  const of = typed && (await customerMeant(typed))
-  if (of) await enterMaterial(of)
-}
-
-const MOST_OFFERED = 20
-
-/** The customer's record: a short name would make a second debtor beside it. Nothing when the user cancels. */
-async function customerMeant(typed: string): Promise<Pick<TollOrder, 'customer' | 'party'> | undefined> {
-  const { data = [] } = await here(apiGet('/archive/directory?kind=customer'))
-  const wanted = foldedName(typed)
-  const named = data.filter(({ name }) => foldedName(name) === wanted)
-  const alike = data.filter(({ name }) => {
-    const held = foldedName(name)
-    return held.includes(wanted) || wanted.includes(held)
+  const { data = [] } = await here(loadDirectory('customer'))
+  const customers = data.map(({ name, label = name }) => label)
+  const known = new Set(customers.map(foldedName))
+  const order = form({
+    customer: field.text('客户名称', { required: true, max: 100, suggest: customers }),
+    material: field.text(`来料名称（如 ${SAMPLE_MATERIAL}）`, { max: 100 }),
+    in_qty: field.number('来料数量', { min: 0 }),
+    unit: field.text('来料单位（如 件、张、公斤）', { value: '件', required: true, max: 10 }),
+    price: field.number('加工单价（元/件）', { min: 0 }),
+    due_date: field.date('交期'),
   })
-  if (!alike.length) return { customer: typed }
-  if (named.length === 1) return { customer: named[0]!.name, party: named[0]!.id }
-  const offered = (named.length ? named : alike.slice(0, MOST_OFFERED)).map(
-    ({ id, name, label = name }) => [id, label] as const,
+  const save = ({ in_qty = 0, price = 0, due_date, ...texts }: typeof order.draft) => {
+    const body = { ...texts, in_qty, price, in_date: dayText(), due_date: due_date || null }
+    return saved(apiPost('/oem/orders', body), {
+      alert: true,
+      done: ({ order_no }) => `已创建：${order_no}`,
+      next: redraw,
+    })
+  }
+  sheet('新来料登记', () =>
+    order.view('登记', save, {
+      // A short name makes a second debtor beside the customer's record.
+      live: ({ customer }) =>
+        customer && !known.has(foldedName(customer))
+          ? callout(`客户档案里没有「${customer}」，将按这个名称登记`, 'amber')
+          : nothing,
+    }),
   )
-  const party = await askWhich(
-    named.length
-      ? `有 ${named.length} 家客户叫「${typed}」，是哪一家？`
-      : `客户档案里没有「${typed}」，是下面的哪一家？`,
-    named.length ? offered : [...offered, ['', `都不是，按「${typed}」登记`] as const],
-  )
-  if (party === undefined) return undefined
-  return party ? { customer: data.find(({ id }) => id === party)!.name, party } : { customer: typed }
 }
 
-async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>) {
-  const material = await askText(`来料名称（如 ${SAMPLE_MATERIAL}）`)
-  if (material === null) return
-  const in_qty = await askNumber('来料数量')
-  if (in_qty === null) return
-  const unit = await askText('来料单位（如 件、张、公斤）', '件')
-  if (unit === null) return
-  if (!unit.trim()) return toast('请填写来料单位', false)
-  const price = await askNumber('加工单价（元/件）')
-  if (price === null) return
-  const due = await askDay('交期（YYYY-MM-DD，可空）')
-  if (due === null) return
-  const order = { ...of, material, in_qty, unit, price, in_date: dayText(), due_date: due || null }
-  await saved(apiPost('/oem/orders', order), {
-    alert: true,
-    done: ({ order_no }) => `已创建：${order_no}`,
-    next: redraw,
+/** The totals replace the order's own. */
+function noteProgress(order: TollOrder) {
+  const { id, order_no, used_qty, out_qty, loss_qty, price, status } = order
+  const { done, unbilled } = TOLL_STATES[status]
+  const states = Object.keys(TOLL_STATES) as TollStatus[]
+  const progress = form({
+    used_qty: field.number(`累计领料数量（已领 ${used_qty}）`, { value: used_qty, min: 0, required: true }),
+    out_qty: field.number(`累计产出数量（已产 ${out_qty}）`, { value: out_qty, min: 0, required: true }),
+    loss_qty: field.number(`累计损耗数量（已损 ${loss_qty}）`, { value: loss_qty, min: 0, required: true }),
+    status: field.select(
+      '状态',
+      states.map((each) => [each, MEANINGS[each] ?? each] as const),
+      { value: done ? status : '加工中', required: true },
+    ),
+    price: field.number('加工单价（元/件）', {
+      value: price,
+      min: 0,
+      required: true,
+      note: '录错了，在这里更正',
+    }),
   })
-}
-
-async function correctPrice({ id, price: was }: TollOrder) {
-  const price = await askNumber('加工单价录错了？请输入正确的单价（元/件）', was)
-  if (price === null) return
-  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf({ price: was }, { price }) }))
-}
-
-/** The answers replace the order's totals, so they are asked beside those that stand there now. */
-async function noteProgress({ id }: TollOrder) {
-  const data = await loaded(tollOrders())
-  if (!data) return
-  const order = data.find((each) => each.id === id)
-  if (!order) return redraw()
-  const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
-  if (used_qty === null) return
-  const out_qty = await askNumber(`累计产出数量（已产 ${order.out_qty}）`, order.out_qty)
-  if (out_qty === null) return
-  const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
-  if (loss_qty === null) return
-  const { done, unbilled } = TOLL_STATES[order.status]
-  const more = done && !unbilled && out_qty > order.out_qty ? '\n结算后又做完一批的，请选「已完成」' : ''
-  const status = await askWhich(
-    `状态（现在是「${order.status}」）${more}`,
-    (Object.keys(TOLL_STATES) as TollStatus[]).map((each) => [each, MEANINGS[each] ?? each] as const),
+  sheet(`登记加工 · ${order_no}`, (box) =>
+    progress.view(
+      '保存',
+      (values) =>
+        saved(apiPost('/oem/orders/update', { id, ...editOf(order, values) }), {
+          failed: '更新失败',
+          next: redraw,
+          refused: () => (box.leave(), redraw()),
+        }),
+      {
+        live: (draft) =>
+          done && !unbilled && (draft.out_qty ?? 0) > out_qty
+            ? callout('结算后又做完一批的，请选「已完成」')
+            : nothing,
+      },
+    ),
   )
-  if (status === undefined) return
-  const progress = { used_qty, out_qty, loss_qty, status }
-  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), {
-    alert: true,
-    failed: '更新失败',
-  })
 }

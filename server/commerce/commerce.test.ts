@@ -606,7 +606,7 @@ test('a renamed customer’s material stays one stock, and two of one name have 
   const change = <Result>(act: (within: InCompany) => Promise<Result>) =>
     app.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
   const newCustomer = (name: string) => change((within) => addCustomer(within, { name }))
-  const bring = (customer: string, more = {}) =>
+  const bring = (customer: string) =>
     ask('POST /oem/orders', {
       customer,
       material: '',
@@ -614,7 +614,6 @@ test('a renamed customer’s material stays one stock, and two of one name have 
       price: 1,
       in_date: null,
       due_date: null,
-      ...more,
     })
   const stock = async () =>
     (await ask('GET /oem/stats')).stock
@@ -627,9 +626,10 @@ test('a renamed customer’s material stays one stock, and two of one name have 
   await bring('喜盈门')
   expect(await stock()).toEqual([['喜盈门', 20]])
 
-  const [, party] = [await newCustomer('双喜印务'), (await newCustomer('双喜印务')).id]
+  for (const name of ['双喜印务', '双喜印务']) await newCustomer(name)
   await expect(bring('双喜印务')).rejects.toThrow('有 2 家客户叫「双喜印务」，请从列表中选择')
-  await bring('双喜印务', { party })
+  const listed = await ask('GET /archive/directory', undefined, '?kind=customer')
+  await bring(listed.find(({ name }) => name === '双喜印务')!.label!)
   expect(await stock()).toEqual([
     ['喜盈门', 20],
     ['双喜印务', 10],

@@ -9,7 +9,7 @@ import { dayText } from '../../api/times'
 import type { Reminder } from '../../api/workbench/workbench'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
-import { type Endpoints, refuse, audit } from '../base/endpoints'
+import { type Endpoints, audit } from '../base/endpoints'
 import { newId, states } from '../base/database'
 import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
@@ -111,12 +111,13 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
     body: NewTollOrder,
     again: true,
     async run(change) {
-      const { customer, in_qty, unit = '', price, in_date, due_date } = change.body
+      const { in_qty, unit = '', price, in_date, due_date } = change.body
       const material = change.body.material.trim()
-      const party = await partyOf(change, change.body)
+      const known = await customerNamed(change, change.body.customer)
+      const customer = checkedName(known?.name ?? change.body.customer, '客户名称')
       const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
       await change.sql`insert into toll_orders (company, id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date)
-        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${party}, ${material}, ${in_qty}, ${unit.trim() || '件'}, ${price},
+        values (${change.session.company}, ${newId()}, ${order_no}, ${customer}, ${known?.id ?? ''}, ${material}, ${in_qty}, ${unit.trim() || '件'}, ${price},
           ${checkedDay(in_date, '来料日期') || null}, ${checkedDay(due_date, '交期') || null})`
       await audit(change, '来料登记', `${order_no} ${customer}`)
       return { order_no }
@@ -205,18 +206,9 @@ function overallLossRate(sums: Sums[]) {
   return orders ? round((sum(started, ({ n, rate }) => n * rate) / orders) * 100) : 0
 }
 
-const customersOf = async (reading: InCompany) =>
-  (await CUSTOMERS.all(reading)).map(({ id, name }) => ({ id, name }))
-
 async function presentNames(reading: InCompany) {
-  const names = new Map((await customersOf(reading)).map(({ id, name }) => [id, name]))
-  return ({ party = '', customer }: Pick<TollOrder, 'party' | 'customer'>) => names.get(party) ?? customer
-}
-
-/** The id of the customer that was chosen, or else of the one with that name. Empty for one without a record. */
-async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, 'party' | 'customer'>) {
-  if (!party) return (await customerNamed(change, customer))?.id ?? ''
-  return (await CUSTOMERS.get(change, party))?.id ?? refuse('客户不存在，可能已被删除')
+  const names = new Map((await CUSTOMERS.all(reading)).map(({ id, name }) => [id, name]))
+  return ({ party, customer }: Pick<TollOrder, 'party' | 'customer'>) => names.get(party) ?? customer
 }
 
 export const tollWorkDue: Teller<Reminder> = {

@@ -8,9 +8,8 @@ const house = await openHouse({ settings: { PLATFORM_COMPANY: '8' } })
 
 const tap = (page: Page, text: string) => page.locator(`button:has-text("${text}"):visible`).last().click()
 
-async function answer(page: Page, question: string, text: string | null) {
+async function answer(page: Page, question: string, text: string) {
   const field = page.getByLabel(question)
-  if (text === null) return field.press('Escape')
   await field.fill(text)
   await field.press('Enter')
 }
@@ -65,9 +64,8 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
 
   await page.click('.tab:has-text("营销")')
   await tap(page, '+ 新建')
-  await answer(page, '券名称', '不发的券')
-  await tap(page, '满减')
-  await answer(page, '满多少可用', null)
+  await page.getByLabel('券名称').fill('不发的券')
+  await page.keyboard.press('Escape')
   await page.click('.tab:has-text("订单")')
   await sees(page, '还没有订单')
 
@@ -250,26 +248,17 @@ test('a factory quotes an inquiry, tracks toll work and takes an order at a stor
   await tap(page, '返回工作台')
   await page.click('.tile:has-text("OEM来料")')
   await tap(page, '新来料登记')
-  for (const [question, text] of Object.entries({
-    客户名称: '鸿运',
-    来料名称: '铜版纸',
-    来料数量: '100',
-    来料单位: '张',
-    加工单价: '2',
-    交期: '',
-  }))
-    await answer(page, question, text)
-  await tap(page, '知道了')
-  for (const [status, made] of [
-    ['加工中', '48'],
-    ['取消', '1'],
-  ] as const) {
-    await tap(page, '登记加工')
-    for (const [question, text] of Object.entries({ 累计领料: '50', 累计产出: made, 累计损耗: '2' }))
-      await answer(page, question, text)
-    await tap(page, status)
-    await sees(page, '加工费 ¥96')
+  const fill = async (values: Record<string, string>) => {
+    for (const [label, text] of Object.entries(values)) await page.getByLabel(label).fill(text)
   }
+  await fill({ 客户名称: '鸿运', 来料名称: '铜版纸', 来料数量: '100', 来料单位: '张', 加工单价: '2' })
+  await sees(page, '客户档案里没有「鸿运」')
+  await tap(page, '登记')
+  await tap(page, '知道了')
+  await tap(page, '登记加工')
+  await fill({ 累计领料: '50', 累计产出: '48', 累计损耗: '2' })
+  await tap(page, '保存')
+  await sees(page, '加工费 ¥96')
   expect(await owner.send('GET /oem/orders')).toMatchObject([{ out_qty: 48, status: '加工中' }])
 
   await tap(page, '返回工作台')

@@ -4,13 +4,13 @@ import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
 import { button, link, callout, card, type View, dotted } from '../../kit/page'
-import { askText, askWhich, say } from '../../kit/dialogs'
+import { askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
-import { askDay, askNumber, deleteAfter, placeMark } from '../merchant-orders'
+import { deleteAfter, placeMark } from '../merchant-orders'
 import { type Around, type Body, office } from './office'
 import { redraw } from '../../shell/routing/routing'
 
@@ -86,40 +86,37 @@ function memberRow({ phone, name, order_cnt, last_at, total_amt }: ShopMember, a
   })
 }
 
-async function addCoupon() {
-  const name = (await askText('券名称（如 满50减10、新客立减5）'))?.trim()
-  if (!name) return
-  const terms = await askTerms()
-  if (!terms) return
-  const total = await askNumber('发行数量', 100, (value) =>
-    Number.isInteger(value) && value >= 1 && value <= 1e9 ? '' : '发行数量请填大于 0 的整数',
+function addCoupon() {
+  const isDiscount = (): boolean => coupon.draft.ctype === 'discount'
+  const isFull = () => !isDiscount()
+  const coupon = form({
+    name: field.text('券名称（如 满50减10、新客立减5）', { required: true, max: 60 }),
+    ctype: field.one('优惠券类型', TYPES, { value: 'full', required: true }),
+    threshold: field.amount('满多少可用（0=无门槛）', { value: 50, min: 0, required: true, when: isFull }),
+    amount: field.amount('减多少元', { value: 10, above: 0, required: true, when: isFull }),
+    discount: field.number('折扣（如 0.88 = 8.8折）', {
+      value: 0.88,
+      min: 0.01,
+      max: 0.99,
+      required: true,
+      when: isDiscount,
+    }),
+    total: field.number('发行数量', { value: 100, min: 1, whole: true, required: true }),
+    end_date: field.date('截止日期（可空）'),
+  })
+  sheet('新建优惠券', () =>
+    coupon.view('保存', ({ threshold, amount, discount, end_date, ...values }) => {
+      const terms = isFull() ? { threshold, amount, discount: 1 } : { threshold: 0, amount: 0, discount }
+      const body = { ...values, ...terms, end_date: end_date || null, site_id: office.shop?.id }
+      return saved(apiPost('/shop/admin/coupon/save', body), { done: '已保存', next: redraw })
+    }),
   )
-  if (total === null) return
-  const end = await askDay('截止日期 YYYY-MM-DD（可空）')
-  if (end === null) return
-  const coupon = { name, ...terms, total, end_date: end || null, site_id: office.shop?.id }
-  await saved(apiPost('/shop/admin/coupon/save', coupon), { alert: true, next: redraw })
 }
 
-async function askTerms() {
-  const kind = await askWhich('优惠券类型', [
-    ['full', '满减'],
-    ['discount', '折扣'],
-  ] as const)
-  if (!kind) return null
-  if (kind === 'discount') {
-    const discount = await askNumber('折扣（如 0.88 = 8.8折）', 0.88, (value) =>
-      value >= 0.01 && value < 1 ? '' : '折扣请填 0 到 1 之间的数，如 8.8 折填 0.88',
-    )
-    return discount === null ? null : { ctype: 'discount' as const, threshold: 0, amount: 0, discount }
-  }
-  const threshold = await askNumber('满多少可用（0=无门槛）', 50)
-  if (threshold === null) return null
-  const amount = await askNumber('减多少元', 10, (value) =>
-    value >= 0.01 && value <= 1e9 ? '' : '减免金额要大于 0',
-  )
-  return amount === null ? null : { ctype: 'full' as const, threshold, amount, discount: 1 }
-}
+const TYPES = [
+  ['full', '满减'],
+  ['discount', '折扣'],
+] as const
 
 export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
   return {

@@ -6,7 +6,7 @@ import type { PrintJob } from '../../../api/sales/orders/quotes'
 import { actionBar, button, callout, card, panel, facts, loading, notes, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { inTrade, worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost, settled } from '../../shell/requests/rest'
@@ -77,9 +77,7 @@ export function vQuote() {
         title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
         sub: '输入参数，自动算料出价',
       },
-      html`<div class="two">
-        ${panel(html`<div class="form">${inputs.fields()}</div>`)} ${panel(result)}
-      </div>`,
+      html`<div class="two">${section('', inputs.fields())} ${panel(result)}</div>`,
       card(
         '算料说明',
         notes(

@@ -12,7 +12,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { inTrade } from '../../shell/words/industry-words'
 import { drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { orderTable } from './pieces'
+import { orderTable } from './tables'
 
 const ordersReach = reach()
 

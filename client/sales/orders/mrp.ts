@@ -31,7 +31,7 @@ import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, redraw } from '../../shell/routing/routing'
 import { companyKey } from '../../shell/storage/device'
-import { over } from './pieces'
+import { over } from './tables'
 
 interface Calculation extends Reckoning {
   plan: { title: string; items: PlanLine[]; include_safe: boolean }

@@ -22,7 +22,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { deliverOrder } from './chain/delivery'
-import { amountOf, isMade, money, nextOf, orderTag } from './pieces'
+import { amountOf, isMade, money, nextOf, orderTag } from './tables'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 

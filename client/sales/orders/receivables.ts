@@ -9,7 +9,6 @@ import type { ListedReceivable, Receivable } from '../../../api/sales/orders/rec
 import { PAY_WAYS, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
 import { actions, adding, button, card, spread, dotted } from '../../kit/page'
-import { asOptions } from '../../kit/choices'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
@@ -21,9 +20,8 @@ import { reach } from '../../shell/requests/reach'
 import { backTo, chosenHere, here, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { loadDirectory } from '../customers/records'
-import { over, paymentTable } from './pieces'
+import { over, paymentTable } from './tables'
 
-const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
 
 /** `first` is how many of the most urgent ones it begins with. */
@@ -132,13 +130,9 @@ async function editReceivable(
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
   let receipts: Receipted[] = []
-  const suggested = () => {
-    const typed: string = entry.draft.customer
-    return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
-  }
   const isLate = held && !held.typed && held.bill_date && held.bill_date.slice(0, 7) < thisMonth()
   const entry = form({
-    customer: field.text('客户', { value: known?.customer, required: true, max: 100, suggest: suggested }),
+    customer: field.text('客户', { value: known?.customer, required: true, max: 100, suggest: () => names }),
     amount: field.amount('应收金额', { value: known?.amount, required: true, above: 0 }),
     difference: field.one(
       '差额记在',

@@ -14,7 +14,7 @@ import { changeBill } from '../../sales/orders/receivables/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
-import { balancesByParty } from './parties'
+import { differencesByCustomer } from './parties'
 import { bookedBy, OPENED } from './typed-bills'
 
 /** Customers who owe more by the opening balances than by their bills, and how many cents. Bills that the books lack don't count. */
@@ -24,22 +24,16 @@ export async function unbilledOpenings(reading: InCompany) {
     select who, debit - credit as cents from fin_opening_parties
     where company = ${session.company} and code = ${RECEIVABLE} and debit > credit`
   if (!opened.length) return []
-  const bills = await sql<{ party: string; customer: string; cents: number }>`
-    select party, customer, sum(amount - received) as cents from receivables
-    where company = ${session.company} and received < amount group by party, customer`
-  const unbooked = (await unbookedBills(reading)).map(({ party, customer, amount, received, receipted }) => {
-    return { party, customer, cents: received - receipted - amount }
-  })
-  const billed = new Map<string, number>()
+  const unbilled = new Map(
+    (await differencesByCustomer(reading)).map(({ name, missing }) => [foldedName(name), -missing]),
+  )
   const add = (name: string, cents: number) =>
-    billed.set(foldedName(name), (billed.get(foldedName(name)) ?? 0) + Number(cents))
-  for (const { party, customer, cents } of [...bills, ...unbooked])
-    add((party && (await CUSTOMERS.get(reading, party))?.name) || customer, cents)
-  for (const { cus, cents } of await settledBefore(reading)) add(cus, cents)
-  const debtors = await balancesByParty(reading, RECEIVABLE)
+    unbilled.set(foldedName(name), (unbilled.get(foldedName(name)) ?? 0) + cents)
+  for (const { party, customer, amount, received, receipted } of await unbookedBills(reading))
+    add((await CUSTOMERS.get(reading, party))?.name ?? customer, amount - received + receipted)
+  for (const { cus, cents } of await settledBefore(reading)) add(cus, -cents)
   return opened.flatMap(({ who, cents }) => {
-    const name = foldedName(who)
-    const missing = Math.min(Number(cents), (debtors.get(name)?.end ?? 0) - (billed.get(name) ?? 0))
+    const missing = Math.min(Number(cents), unbilled.get(foldedName(who)) ?? 0)
     return missing > 0 ? [{ who, missing }] : []
   })
 }

@@ -14,7 +14,7 @@ import { declared, edited, trimmed } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
-import { inRowNames } from '../customers/former-names'
+import { heldAs, inRowNames } from '../customers/former-names'
 import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './receivables/owed'
@@ -169,18 +169,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 }
 
 /** The customer in the names of the form, which other programs may send, too. */
-function formOf({ name, phone, remark, level, st, ...same }: Customer): CustomerForm {
-  const { type, contact, addr, credit, term } = same
-  return {
-    n: name,
-    type,
-    contact,
-    ph: phone,
-    addr,
-    credit,
-    term,
-    note: remark,
-    lv: level,
-    st: st as CustomerForm['st'],
-  }
-}
+const formOf = (customer: Customer) =>
+  Object.fromEntries(
+    Object.keys(CustomerForm.properties).map((name) => [name, customer[heldAs(name) as keyof Customer]]),
+  ) as CustomerForm

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import { yuan } from '../../../../api/money'
 import type { CrmDashboard, CrmRow } from '../../../../api/sales/customers/crm'
-import { adding, loading, page, spread, type View, dotted, toast } from '../../../kit/page'
+import { adding, page, spread, type View, dotted } from '../../../kit/page'
 import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { ifMay, may } from '../../../shell/session/user'
@@ -29,78 +29,57 @@ type Tab = (typeof TABS)[number][0]
 /** It outlives the screen. */
 let tab: Tab = 'cust'
 
-export function vCRM(wanted?: Tab) {
+export function vCRM(wanted?: Tab): Promise<void> {
   tab = wanted ?? tab
   const customers = customerPages()
   const view = chosenHere({ query: '' })
-  let shown: readonly [Tab, CrmDashboard, () => View] | undefined
-
-  async function load() {
-    const asked = tab
-    const reply = await together(apiGet('/crm/dashboard'), loadTab())
-    if (reply.ok) return { ...reply, data: (shown = [asked, ...reply.data] as const) }
-    if (!reply.offline || shown?.[0] !== asked) return reply
-    toast('网络错误，显示的是此前的数据', false)
-    return { ok: true as const, data: shown }
-  }
-
-  /** Answers how to draw the tab with what it has asked for. */
-  function loadTab() {
-    switch (tab) {
-      case 'cust':
-        return drawn(customers.load(view.query), (found) => [
+  const frame = (content: View) =>
+    page(
+      { title: '👥 客户管理', sub: '线索 · 客户 · 商机 · 跟进 · 漏斗' },
+      tabs(TABS, tab, (key) => (([tab, view.query] = [key, '']), vCRM())),
+      content,
+    )
+  const withTotals = <Data>(load: () => Promise<Reply<Data>>, content: (data: Data) => View) =>
+    service({
+      frame,
+      load: () => together(apiGet('/crm/dashboard'), load()),
+      content: ([figures, data]) => [totals(figures), content(data)],
+    })
+  switch (tab) {
+    case 'cust':
+      return withTotals(
+        () => customers.load(view.query),
+        (found) => [
+          ifMay('crm.edit', adding('+ 新增', editCustomer)),
+          searchLine(view),
           customerRows(found.list, view.query),
           customers.more(found),
-        ])
-      case 'lead':
-        return drawn(apiGet('/crm/lead/list'), leadsTab)
-      case 'opp':
-        return drawn(loadOpportunities(), opportunitiesTab)
-      case 'funnel':
-        return drawn(apiGet('/crm/funnel'), funnelTab)
-      case 'credit':
-        return drawn(customers.load(), (found) => [creditTab(found), customers.more(found)])
-    }
+        ],
+      )
+    case 'lead':
+      return withTotals(() => apiGet('/crm/lead/list'), leadsTab)
+    case 'opp':
+      return withTotals(loadOpportunities, opportunitiesTab)
+    case 'funnel':
+      return withTotals(() => apiGet('/crm/funnel'), funnelTab)
+    case 'credit':
+      return service({
+        frame,
+        load: () => customers.load(),
+        content: (found) => [creditTab(found), customers.more(found)],
+      })
   }
-
-  return service({
-    frame: (content, { draw }) =>
-      page(
-        {
-          title: '👥 客户管理',
-          sub: '线索 · 客户 · 商机 · 跟进 · 漏斗',
-        },
-        tabs(TABS, tab, (key) => (([tab, view.query] = [key, '']), draw(), redraw())),
-        content,
-      ),
-    load,
-    content([loaded, figures, draw]) {
-      return [
-        tab === 'credit' ? nothing : totals(figures),
-        tab === 'cust' ? ifMay('crm.edit', adding('+ 新增', editCustomer)) : nothing,
-        tab === 'cust'
-          ? html`<form
-              role="search"
-              class="search-line"
-              @submit=${(event: Event) => (event.preventDefault(), redraw())}
-            >
-              ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || redraw())}
-              <button class="btn">搜索</button>
-            </form>`
-          : nothing,
-        loaded === tab ? draw() : loading(),
-      ]
-    },
-  })
 }
 
-async function drawn<Data>(
-  request: Promise<Reply<Data>>,
-  draw: (data: Data) => View,
-): Promise<Reply<() => View>> {
-  const reply = await request
-  return reply.ok ? { ok: true, data: () => draw(reply.data) } : reply
-}
+const searchLine = (view: { query: string }) =>
+  html`<form
+    role="search"
+    class="search-line"
+    @submit=${(event: Event) => (event.preventDefault(), redraw())}
+  >
+    ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || redraw())}
+    <button class="btn">搜索</button>
+  </form>`
 
 function totals(figures: CrmDashboard) {
   return kpis(

@@ -20,7 +20,7 @@ import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { redraw, show, to } from '../../../shell/routing/routing'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
-import { nextOf, over } from '../pieces'
+import { nextOf, over } from '../tables'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =

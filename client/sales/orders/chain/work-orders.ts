@@ -21,7 +21,7 @@ import { pickInstead } from '../../../production/materials/recipes/substitutes'
 import { HOURS_COST } from '../../../production/orders/pieces'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import { over } from '../pieces'
+import { over } from '../tables'
 
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 

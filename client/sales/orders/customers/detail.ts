@@ -15,7 +15,7 @@ import { productsSection } from '../../customers/archive/products'
 import { visitsSection } from '../../customers/archive/visits'
 import { contractsSection } from '../../customers/contracts/contracts'
 import { dialAddress } from '../../customers/party-details'
-import { orderTable, paymentTable } from '../pieces'
+import { orderTable, paymentTable } from '../tables'
 import { creditColour, creditUse, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {

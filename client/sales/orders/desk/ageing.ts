@@ -10,7 +10,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { over } from '../pieces'
+import { over } from '../tables'
 
 const BANDS = [
   ['0-30 天', '0-30', 'green'],

@@ -14,7 +14,7 @@ import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
-import { orderTable, over, paymentTable } from '../pieces'
+import { orderTable, over, paymentTable } from '../tables'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 

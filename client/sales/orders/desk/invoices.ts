@@ -20,7 +20,7 @@ import { reach } from '../../../shell/requests/reach'
 import { ready, saved, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
-import { firstWord, money } from '../pieces'
+import { firstWord, money } from '../tables'
 import { loadCustomerNames, loadOrdersOf, customerField, offerOrdersOf } from '../customer-choice'
 
 const invoicesReach = reach()

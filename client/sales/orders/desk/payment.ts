@@ -12,7 +12,7 @@ import { panel } from '../../../kit/page'
 import { ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
-import { money } from '../pieces'
+import { money } from '../tables'
 import { loadCustomerNames, customerField, offerOrdersOf } from '../customer-choice'
 
 /** A monthly payment may settle dozens of bills. */

@@ -14,7 +14,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { amountOf, firstWord, money, orderTag } from '../pieces'
+import { amountOf, firstWord, money, orderTag } from '../tables'
 
 const MOST_BARS = 30
 

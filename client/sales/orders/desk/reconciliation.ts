@@ -13,7 +13,7 @@ import { ifMay } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, to, backTo } from '../../../shell/routing/routing'
-import { firstWord } from '../pieces'
+import { firstWord } from '../tables'
 
 type Line = Turnover & ReturnType<typeof reconciled>
 

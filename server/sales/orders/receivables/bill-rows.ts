@@ -50,11 +50,10 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
 }
 
 /** Nobody has paid anything of it yet, and nobody has typed it unless the fields say so. */
-export function newBill(
-  fields: Pick<Bill, 'party' | 'customer' | 'amount' | 'bill_date' | 'due_date'> & Partial<Bill>,
-): Bill {
+export function newBill(fields: Partial<Bill>): Bill {
+  const unnamed = { party: '', customer: '', order_no: '', invoice_no: '', bill_date: '', due_date: '' }
   const untyped = { typed_by: '', typed_by_id: 0, voucher: 0, paid_by: '', paid_at: '', paid_cents: 0 }
-  return { id: newId(), received: 0, receipted: 0, order_no: '', invoice_no: '', ...untyped, ...fields }
+  return { id: newId(), amount: 0, received: 0, receipted: 0, ...unnamed, ...untyped, ...fields }
 }
 
 /** Once an order is paid, nobody has to read any more that it is to be collected. */

@@ -29,19 +29,7 @@ type Own =
 const ordersOf = ({ order, orders, total }: Pick<Invoice, 'order' | 'orders' | 'total'>) =>
   orders ?? (order ? { [order]: total } : {})
 
-const invoiced = INVOICES.derived(({ id, party, order, orders, st, total, tax, at, reversedAt }) => {
-  return {
-    id,
-    party,
-    orders: ordersOf({ order, orders, total }),
-    isOpen: !order,
-    st,
-    total,
-    tax,
-    at,
-    reversedAt,
-  }
-})
+const invoiced = INVOICES.derived((invoice) => ({ ...invoice, orders: ordersOf(invoice) }))
 const delivered = CHAIN_ORDERS.derived(
   ({ order_no: order, party, customer_name: cus, billed = 0, credited = 0 }) => {
     return { order, party, cus, billed: round(billed - credited) }
@@ -241,7 +229,7 @@ export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: 
 /** What invoices without an order are ahead of follows the deliveries: one that was taken back frees its part, and others take it up. */
 async function followDeliveries(change: InCompany, order: ChainOrder, since?: string) {
   const { order_no, party } = order
-  const own = (await invoiced(change)).filter((each) => each.isOpen && each.party === party && counts(each))
+  const own = (await invoiced(change)).filter((each) => !each.order && each.party === party && counts(each))
   for (const { id, orders } of own) {
     const before = orders[order_no] ?? 0
     const free = Math.min(before, rest((await invoicedByOrder(change)).get(order_no) ?? 0, soldFor(order)))

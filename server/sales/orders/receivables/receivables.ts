@@ -1,6 +1,5 @@
 /** The page of receivables, for the finance office. */
 import { MOST_IN_WINDOW } from '../../../../api/lists'
-import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { isEdit } from '../../../../api/edits'
 import { groupBy } from '../../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
@@ -13,10 +12,10 @@ import { dayText, thisMonth } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
 import { edited } from '../../../base/edits'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
-import { newId } from '../../../base/database'
 import { limitOf } from '../../../base/input'
 import type { Acting, InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
+import { EDIT, READ } from '../../../finance/ledger/requests'
 import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { voucherOf } from '../../../finance/ledger/vouchers'
 import { settleNoticesOf } from '../../../messaging/notices'
@@ -24,7 +23,7 @@ import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
-import { type Bill, billOf, receivablesOf, shownBill, billLabel } from './bill-rows'
+import { type Bill, billOf, newBill, receivablesOf, shownBill, billLabel } from './bill-rows'
 import { changeBill, dayOfSale, postDifference, postSaleChange, saleKey } from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
@@ -35,9 +34,6 @@ import { creditBack, dayBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
-
-const READ = { module: 'fin' } as const
-const EDIT = BOOKKEEPING
 
 /** Each with the most days past due that it holds. */
 const BUCKETS = [
@@ -218,20 +214,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
       await checkReceived(change, before, { amount, received })
       const { user, name } = change.session
       const bill = {
-        ...(before ?? {
-          typed_by: name,
-          typed_by_id: user,
-          voucher: 0,
-          paid_by: '',
-          paid_at: '',
-          paid_cents: 0,
-        }),
-        id: before?.id ?? newId(),
+        ...(before ?? newBill({ typed_by: name, typed_by_id: user })),
         party: party?.id ?? '',
         customer: party?.name ?? customer,
         amount,
         received,
-        receipted: before?.receipted ?? 0,
         order_no: typed.order_no.trim(),
         invoice_no: typed.invoice_no.trim(),
         bill_date: checkedDay(typed.bill_date, '开单日'),
