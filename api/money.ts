@@ -95,6 +95,18 @@ export function takenInTurn(amount: number, rooms: readonly number[]) {
   })
 }
 
+/** So much of these, one after the other: each that gives some, with its part as `qty`, and what is `left` of it. */
+export function partsOf<Each extends { qty: number }>(all: readonly Each[], wanted: number) {
+  const taken = takenInTurn(
+    wanted,
+    all.map(({ qty }) => qty),
+  )
+  return all.flatMap((each, at) => {
+    const qty = taken[at]!
+    return qty ? { ...each, qty, left: round(each.qty - qty, 6) } : []
+  })
+}
+
 /** Whole cents for each, by their weights, of which some may be below 0: together, they are the amount. */
 export function sharedBy(cents: number, weights: readonly number[]) {
   const parts = sum(weights) ? weights : weights.map(Math.abs)

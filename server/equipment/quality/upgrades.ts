@@ -1,8 +1,10 @@
 import type { InspectionOrder } from '../../../api/equipment/quality'
-import { round } from '../../../api/money'
+import { round, partsOf } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { firstIdAt } from '../../base/database'
 import type { Upgrade } from '../../base/upgrades'
+
+type Shelf = Record<'wh', string> & Record<'qty', number>
 
 /**
  * Which goods wait for their inspection, or have failed it, was once inferred from what had left since. What had then left for no
@@ -21,24 +23,13 @@ export const keepDoubtful: Upgrade = async ({ sql, session: { company } }) => {
     const before = gone.get(sku) ?? 0
     const away = Math.max(0, Math.min(hat ? ng_qty : qty, (dropped!.qty ?? 0) - before))
     gone.set(sku, before + away)
-    let left = round((hat ? ng_qty : qty) - away, 6)
     const shelves = isBack
-      ? await sql<{
-          wh: string
-          qty: number
-        }>`select wh, sum(qty) as qty from stock_docs where company = ${company}
+      ? await sql<Shelf>`select wh, sum(qty) as qty from stock_docs where company = ${company}
           and sku = ${sku} and rel like ${`客户退货 ${source_no} ·%`} and wh <> '' group by wh order by wh`
-      : await sql<{
-          wh: string
-          qty: number
-        }>`select wh, sum(qty) as qty from goods_origins where company = ${company}
+      : await sql<Shelf>`select wh, sum(qty) as qty from goods_origins where company = ${company}
           and sku = ${sku} and origin = ${source_no} and qty > 0 and wh <> '' group by wh order by wh`
-    for (const shelf of shelves) {
-      const kept = Math.min(left, shelf.qty)
-      left = round(left - kept, 6)
-      if (kept > 0)
-        await sql`insert into kept_goods (company, no, sku, wh, gone, why, qty)
-          values (${company}, ${qc_no}, ${sku}, ${shelf.wh}, '', ${hat ? '不合格' : '待检'}, ${kept})`
-    }
+    for (const kept of partsOf(shelves, round((hat ? ng_qty : qty) - away, 6)))
+      await sql`insert into kept_goods (company, no, sku, wh, gone, why, qty)
+        values (${company}, ${qc_no}, ${sku}, ${kept.wh}, '', ${hat ? '不合格' : '待检'}, ${kept.qty})`
   }
 }

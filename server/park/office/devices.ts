@@ -180,17 +180,12 @@ export function devicesSeenBy(sql: Sql, caller: Caller) {
 }
 
 export async function deviceSeenBy(sql: Sql, caller: Caller, id: number) {
-  const device = await findDevice(sql, caller.company, id)
-  return device && ([0, caller.user].includes(device.owner_id) || seesAll(caller))
-    ? device
-    : refuse('设备不存在')
+  return (await devicesSeenBy(sql, caller)).find((device) => device.id === id) ?? refuse('设备不存在')
 }
 
 export async function findDevice(sql: Sql, company: number, id: number) {
   const [device] = await sql<DeviceRow>`
-    select d.*, coalesce(m.name, '') as owner_name from office_devices d
-    left join members m on m.company = d.company and m.user_id = d.owner_id
-    where d.company = ${company} and d.id = ${id}`
+    select * from office_devices where company = ${company} and id = ${id}`
   return device
 }
 

@@ -2,7 +2,7 @@
  * Stock by receipt batch, issued first in, first out. What leaves the stores by `bookStock` draws on the batches here;
  * `batches-by-hand.ts` has what is entered in 批次库存 itself, and `expiring.ts` what becomes of a batch that expires.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, partsOf } from '../../../api/money'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../../api/warehouse/batches'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -221,17 +221,12 @@ export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<HeldB
 
 async function takeFrom(change: Booker, held: readonly HeldBatch[], wanted: number, cause: Cause) {
   const { sql, session } = change
-  const used = []
-  let missing = wanted
-  for (const { id, sku, batch_no, qty: there, price } of held) {
-    if (!missing) break
-    const qty = Math.min(there, missing)
-    missing = round(missing - qty, 6)
-    await sql`update batches set qty = ${round(there - qty, 6)} where company = ${session.company} and id = ${id}`
+  const used = partsOf(held, wanted)
+  for (const { id, sku, batch_no, qty, price, left } of used) {
+    await sql`update batches set qty = ${left} where company = ${session.company} and id = ${id}`
     await logMove(change, { sku, batch_no, qty: -qty, price, ...cause })
-    used.push({ batch_no, qty, price })
   }
-  return used
+  return used.map(({ batch_no, qty, price }) => ({ batch_no, qty, price }))
 }
 
 /** So many goods of the batch never came. */

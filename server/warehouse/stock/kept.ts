@@ -2,7 +2,7 @@
  * Goods that lie among good ones and mustn't be used: what came back and waits for its inspection, and what has failed one. The
  * inspection says how many, and in which store.
  */
-import { round, sum } from '../../../api/money'
+import { round, sum, partsOf } from '../../../api/money'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
@@ -66,27 +66,22 @@ export const keptIn = (kept: readonly Kept[], wh: string) =>
   sum(kept, (each) => (each.wh === wh ? each.qty : 0))
 
 /** So many of those in that store leave it by this paper. */
-export async function letGo(change: InCompany, kept: readonly Kept[], shelf: Shelf, gone: string) {
-  let left = shelf.qty
-  for (const each of kept) {
-    const qty = each.wh === shelf.wh ? Math.min(each.qty, left) : 0
-    if (qty <= 0) continue
-    left = round(left - qty, 6)
-    await add(change, { ...each, qty: -qty })
-    await add(change, { ...each, qty, gone })
+export async function letGo(change: InCompany, kept: readonly Kept[], { wh, qty }: Shelf, gone: string) {
+  const there = kept.filter((each) => each.wh === wh)
+  for (const each of partsOf(there, qty)) {
+    await add(change, { ...each, qty: -each.qty })
+    await add(change, { ...each, gone })
   }
 }
 
 /** What has left by this paper is back, or so much of it. */
 export async function keepAgain(change: InCompany, sku: string, gone: string, most = Infinity) {
   const { sql, session } = change
-  let left = most
-  for (const each of await sql<Kept>`select no, sku, wh, why, qty from kept_goods
-      where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh`) {
-    const qty = Math.min(each.qty, left)
-    left = round(left - qty, 6)
-    await add(change, { ...each, qty: -qty, gone })
-    await add(change, { ...each, qty })
+  const kept = await sql<Kept>`select no, sku, wh, why, qty from kept_goods
+    where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh`
+  for (const each of partsOf(kept, most)) {
+    await add(change, { ...each, qty: -each.qty, gone })
+    await add(change, each)
   }
 }
 

@@ -3,7 +3,7 @@
  * the work order that brought it, and a batch that somebody types keeps the purchase with which it came. Only `bookStock`
  * and the batches write here; the traces read it.
  */
-import { round } from '../../../api/money'
+import { round, partsOf } from '../../../api/money'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
@@ -54,14 +54,10 @@ const add = (
 
 /** Takes so much of these goods, in their order, and answers the parts. */
 async function takeFrom({ sql, session }: InCompany, goods: readonly Left[], wanted: number) {
-  const parts: Left[] = []
-  for (const each of goods) {
-    const qty = Math.min(each.qty, wanted)
-    if (qty <= 0) continue
-    wanted = round(wanted - qty, 6)
-    each.qty = round(each.qty - qty, 6)
-    await sql`update goods_origins set qty = ${each.qty} where company = ${session.company} and id = ${each.id}`
-    parts.push({ ...each, qty })
+  const parts = partsOf(goods, wanted)
+  for (const { id, left } of parts) {
+    goods.find((each) => each.id === id)!.qty = left
+    await sql`update goods_origins set qty = ${left} where company = ${session.company} and id = ${id}`
   }
   return parts
 }
@@ -129,18 +125,16 @@ export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, rec
     return (await takeFrom(change, newest, -qty)).filter(({ batch_no }) => batch_no)
   }
   const { sql, session } = change
-  let missing = qty
   const uses = await sql<{ id: number; origin: string; qty: number }>`
     select id, origin, qty from goods_uses where company = ${session.company} and used_by = ${record} and sku = ${sku}
     order by id desc limit 20`
-  for (const { id, origin, qty: used } of [...uses, { id: 0, origin: '', qty: Infinity }]) {
-    const back = Math.min(used, missing)
-    if (!back) continue
-    missing = round(missing - back, 6)
+  for (const { id, origin, qty: back, left } of partsOf(
+    [...uses, { id: 0, origin: '', qty: Infinity }],
+    qty,
+  )) {
     // Below all others, and so the first to be taken.
     await add(change, sku, { age: -newId(), wh, origin, batch_no: '', qty: back })
-    if (id)
-      await sql`update goods_uses set qty = ${round(used - back, 6)} where company = ${session.company} and id = ${id}`
+    if (id) await sql`update goods_uses set qty = ${left} where company = ${session.company} and id = ${id}`
   }
   return []
 }

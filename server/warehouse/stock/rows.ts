@@ -1,6 +1,6 @@
 /** The rows of the stock: their tables, the devices' copy, and the ways to find them. `bookStock` alone changes them. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, partsOf } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -107,15 +107,8 @@ export function storeFor(rows: readonly StockRow[], qty: number, first: string) 
 
 /** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */
 export function takenFrom(rows: readonly StockRow[], qty: number, first: string) {
-  const lines: Pick<StockRow, 'sku' | 'wh' | 'unit' | 'qty'>[] = []
-  let missing = qty
   const inTurn = rows.toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
-  for (const { sku, wh, unit, qty: held } of inTurn) {
-    const taken = Math.min(held, missing)
-    missing = round(missing - taken, 6)
-    if (taken > 0) lines.push({ sku, wh, unit, qty: -taken })
-  }
-  return lines
+  return partsOf(inTurn, qty).map(({ sku, wh, unit, qty }) => ({ sku, wh, unit, qty: -qty }))
 }
 
 /** The company's rows, oldest first. */

@@ -1,5 +1,5 @@
 /** Where the goods of one code lie, and what keeps them there. */
-import { round } from '../../../../api/money'
+import { round, takenInTurn } from '../../../../api/money'
 import type { Fitting } from '../../../../api/sales/orders/chain'
 import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
@@ -35,13 +35,12 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
 }
 
 /** So much of the goods, the first of them first, and what is left of them. */
-export function parted(lots: readonly Lot[], wanted = 0, isMeant?: (lot: Lot) => boolean) {
-  const [first, rest] = [[] as Lot[], [] as Lot[]]
-  for (const lot of lots) {
-    const qty = isMeant?.(lot) === false ? 0 : Math.min(lot.qty, wanted)
-    wanted = round(wanted - qty, 6)
-    if (qty) first.push({ ...lot, qty })
-    rest.push({ ...lot, qty: round(lot.qty - qty, 6) })
-  }
-  return [first, rest] as const
+export function parted(lots: readonly Lot[], wanted = 0, isMeant: (lot: Lot) => boolean = () => true) {
+  const taken = takenInTurn(
+    wanted,
+    lots.map((lot) => (isMeant(lot) ? lot.qty : 0)),
+  )
+  const first = lots.map((lot, at) => ({ ...lot, qty: taken[at]! }))
+  const rest = lots.map((lot, at) => ({ ...lot, qty: round(lot.qty - taken[at]!, 6) }))
+  return [first.filter(({ qty }) => qty), rest] as const
 }

@@ -1,6 +1,6 @@
 /** A work order of the chain that ends early gives back the material that it has drawn and not begun to use. */
 import { groupBy } from '../../../../api/groups'
-import { round, sum, figureText } from '../../../../api/money'
+import { round, sum, figureText, partsOf } from '../../../../api/money'
 import type { ChainWorkOrder } from '../../../../api/sales/orders/chain'
 import { leftOf } from '../../../../api/sales/orders/rules'
 import { isDivisible } from '../../../../api/warehouse/units'
@@ -55,15 +55,11 @@ async function unusedOf(
   const { unit = '' } = issued[0] ?? {}
   const { qty: held, back } = await heldFor(reading, no, { sku, unit })
   const unused = round(Math.min(need_qty * (1 - begun) - back, held - need_qty * begun), 3)
-  let left = Math.max(0, isDivisible(unit) ? unused : Math.floor(unused))
-  return [...groupBy(issued, ({ wh }) => wh).values()].flatMap((same) => {
-    const qty = Math.min(
-      sum(same, (item) => item.qty),
-      left,
-    )
-    left = round(left - qty, 6)
-    return qty ? { ...same[0]!, qty } : []
-  })
+  const stores = [...groupBy(issued, ({ wh }) => wh).values()].map((same) => ({
+    ...same[0]!,
+    qty: sum(same, (item) => item.qty),
+  }))
+  return partsOf(stores, Math.max(0, isDivisible(unit) ? unused : Math.floor(unused)))
 }
 
 /** How many products have been begun: those that are finished or spoilt, and those that any step has had in hand. */
