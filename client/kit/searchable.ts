@@ -10,8 +10,8 @@ import { type View, soughtText } from './page'
 /** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */
 const MOST = 200
 
-/** More than these aren't found at a glance, least of all by a code that doesn't begin their names. */
-const AT_A_GLANCE = 30
+/** More than the provinces aren't found at a glance, least of all by a code that doesn't begin their names. */
+const AT_A_GLANCE = 31
 
 type Choices<Key> = readonly (readonly [key: Key, text: View])[]
 

@@ -16,6 +16,7 @@ import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
 import { APPROVAL_PERM, isFlowAdmin } from './records'
 import { namesToday } from './texts'
+import { section } from '../../kit/form'
 
 export async function vApprPerm() {
   if (!may(RUNS_COMPANY)) return void say('权限不足\n仅管理层管理员可修改编辑权限')
@@ -45,12 +46,10 @@ export async function vApprPerm() {
   const draw = (): void =>
     drawPage(
       { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
-      card(
+      section(
         '按角色授权',
-        stack(
-          roleChips('按角色授权', 'roles'),
-          note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
-        ),
+        roleChips('按角色授权', 'roles'),
+        note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
       ),
       card(
         '按人员授权（叠加，优先生效）',
@@ -65,12 +64,10 @@ export async function vApprPerm() {
         ),
         addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
       ),
-      card(
+      section(
         '审批单查看范围',
-        stack(
-          note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
-          roleChips('审批单查看范围', 'viewRoles'),
-        ),
+        note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
+        roleChips('审批单查看范围', 'viewRoles'),
       ),
       button('保存权限', saveRights, 'main'),
       actions(

@@ -5,7 +5,7 @@ import { apiPost, settled } from '../../shell/requests/rest'
 import { button, page, type View } from '../../kit/page'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { ifMay } from '../../shell/session/user'
-import { here, show } from '../../shell/routing/routing'
+import { here, redraw, show } from '../../shell/routing/routing'
 
 /** Hears how far the synchronisation is, for a page with a line to show it in. */
 type Tip = (text: string) => unknown
@@ -45,8 +45,8 @@ async function synced<Data>(
 /** The frame of such a page, with the button that copies anew. */
 export const copiedPage =
   (title: string, sub: string, [label, sync, running]: [string, () => Promise<unknown>, string]) =>
-  (content: View, { reload }: { reload: () => unknown }) => {
-    const copyAnew = () => here(sync()).then(reload)
+  (content: View) => {
+    const copyAnew = () => here(sync()).then(redraw)
     const head = { back: ['返回', () => show('vMine')], title, sub } as const
     return page(head, ifMay(RUNS_COMPANY, button(label, copyAnew, 'main', running)), content)
   }

@@ -6,7 +6,7 @@ import type { InspectionOrder } from '../../../api/equipment/quality'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { asOptions, chips } from '../../kit/choices'
-import { type Layer, sheet } from '../../kit/dialogs'
+import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, rateText, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
@@ -37,7 +37,7 @@ export function vQCInsp(onlyPending = false) {
       chips<typeof view.filter>(FILTERS, view.filter, (chosen) => ((view.filter = chosen), redraw())),
       rows(
         list,
-        (order) => orderRow(order, redraw),
+        orderRow,
         empty('暂无检验单', [
           note('来料到货、工单完工后自动生成'),
           button('采购订单', to('vPurchases'), 'small main'),
@@ -57,7 +57,7 @@ function figures({ pending, passed, rejected, month }: DataOf<'GET /qc/insp/stat
   )
 }
 
-function orderRow(order: InspectionOrder, reload: () => unknown) {
+function orderRow(order: InspectionOrder) {
   const { qc_no, mat_name, sku, result, source_type, source_no, idt } = order
   const { qty, unit, ok_qty, ng_qty, defect_type } = order
   return row({
@@ -71,11 +71,11 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
         ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
       }${defect_type && ` · ${worded(defect_type)}`}`,
     ],
-    open: () => judge(order, reload),
+    open: () => judge(order),
   })
 }
 
-function judge(order: InspectionOrder, reload: () => unknown) {
+function judge(order: InspectionOrder) {
   const { id, qc_no, mat_name, source_no, batch_no, qty, unit, result } = order
   const isJudged = !INSPECTION_STATES[result].waiting && order.source_type !== 'purchase'
   const mayUndo = isJudged && (order.inspector === myName() || may('owner'))
@@ -86,7 +86,7 @@ function judge(order: InspectionOrder, reload: () => unknown) {
     defect: field.select('缺陷类型', defects, { none: '无' }),
     note: field.text('备注', { hint: '问题描述', max: 500 }),
   })
-  const findings = (box: Layer) =>
+  const findings = () =>
     entry.view('提交检验结果', ({ ok = 0, ng = 0, defect, note }) =>
       saved(
         apiPost('/qc/insp/submit', {
@@ -96,7 +96,7 @@ function judge(order: InspectionOrder, reload: () => unknown) {
           defect_type: defect ?? '',
           note,
         }),
-        { done: (reply) => `检验完成：${reply.result}`, next: () => (box.close(), reload()) },
+        { done: (reply) => `检验完成：${reply.result}`, next: redraw },
       ),
     )
   sheet(
@@ -109,13 +109,13 @@ function judge(order: InspectionOrder, reload: () => unknown) {
         ['送检数量', `${fmt(qty)} ${unit}`],
         ['结果', result],
       ),
-      INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings(box)) : recorded(order),
+      INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings()) : recorded(order),
       mayUndo
         ? ifMay(
             'qc.edit',
             takeBack(
               () => apiPost('/qc/insp/undo', { id }),
-              () => (box.close(), reload()),
+              () => (box.close(), redraw()),
             ),
           )
         : nothing,

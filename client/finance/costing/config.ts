@@ -19,7 +19,7 @@ import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, to } from '../../shell/routing/routing'
+import { backTo, to, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { choices } from './pieces'
 
@@ -38,11 +38,6 @@ interface Loaded {
   diff: (keyof Advised)[]
 }
 
-interface Screen {
-  redraw(): void
-  reload(): Promise<void>
-}
-
 export function vCostCfg() {
   // What was chosen and typed stays over every redraw, until the stored settings are loaded again.
   let editing: { loaded: Loaded; view: () => View } | undefined
@@ -53,14 +48,14 @@ export function vCostCfg() {
       sub: '行业只给推荐值 · 所有项可自由组合',
     },
     load: () => apiGet('/cost/config'),
-    content(loaded, screen) {
-      if (editing?.loaded !== loaded) editing = { loaded, view: editor(loaded, screen) }
+    content(loaded, { draw }) {
+      if (editing?.loaded !== loaded) editing = { loaded, view: editor(loaded, draw) }
       return editing.view()
     },
   })
 }
 
-function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
+function editor({ config, diff }: Loaded, draw: () => void) {
   const { cost_method, alloc_base, meter_unit, loss_mode, wip_method } = config
   const picked = { cost_method, alloc_base, meter_unit, loss_mode, wip_method }
   const pick =
@@ -68,11 +63,11 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
     (key: (typeof picked)[Field]) => {
       picked[name] = key
       choice.touch()
-      redraw()
+      draw()
     }
   const choice = typing(
     () => picked,
-    (before) => (Object.assign(picked, before), redraw()),
+    (before) => (Object.assign(picked, before), draw()),
   )
   const industry = form(
     {
@@ -81,7 +76,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
         none: false,
       }),
     },
-    redraw,
+    draw,
   )
   const chosenIndustry = () => industry.draft.key ?? config.industry
   const rate = (label: string, value: number, mode: typeof loss_mode) =>
@@ -103,7 +98,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
         const now = { industry: chosenIndustry(), ...picked, ...rates, energy_price }
         return saved(apiPost('/cost/config', { ...settings.edit<ConfigFields>(config, now), from }), {
           done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
-          next: reload,
+          next: redraw,
         })
       },
     )
@@ -114,7 +109,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
     await saved(apiPost('/cost/config/apply-preset', { industry: chosenIndustry() }), {
       done: `已套用${label}推荐配置`,
       failed: '套用失败',
-      next: reload,
+      next: redraw,
     })
   }
 

@@ -15,8 +15,6 @@ import {
   card,
   panel,
   empty,
-  failed,
-  loading,
   notes,
   minuteOf,
   toast,
@@ -29,8 +27,8 @@ import { field, form } from '../../kit/form'
 import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, drawPage, here, newest, show } from '../../shell/routing/routing'
-import { saved } from '../../shell/requests/service'
+import { chosenHere, drawPage, here, newest, redraw, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
@@ -46,32 +44,32 @@ let loggedModule: OrgLogModule | '' = ''
 /** What is searched for among the members. */
 let view = { query: '' }
 
-const back = ['返回', () => show('vMine')] as const
-const title = '🛡 角色与权限'
-
-export async function vPerm() {
+export function vPerm() {
   view = chosenHere({ query: '' })
-  drawPage({ back, title, sub: '加载中…' }, loading())
-  await reload()
+  return service({
+    head: () => ({
+      back: ['返回', () => show('vMine')],
+      title: '🛡 角色与权限',
+      sub: may('owner') ? '你是本企业主管理员 · 拥有全部权限' : `当前角色：${state.permRoleName || '未分配'}`,
+    }),
+    load: loadRoles,
+    content: (_, { draw }) => roles(draw),
+  })
 }
 
-export async function loadRoles() {
+async function loadRoles(): Promise<Reply<null>> {
   const [points, roles, members] = await Promise.all([
     settled(apiGet('/perm/points')),
     settled(apiGet('/perm/roles')),
     settled(apiGet('/perm/members')),
     loadPermissions(),
   ])
-  if ([points, roles, members].some((reply) => !reply.ok && reply.offline)) return false
+  const refusal = [points, roles, members].find((reply) => !reply.ok && reply.offline)
+  if (refusal) return refusal as Reply<null>
   PERMISSIONS = points.ok ? points.data : []
   ROLES = roles.ok ? roles.data : []
   MEMBERS = members.ok ? members.data : null
-  return true
-}
-
-async function reload() {
-  if (await here(loadRoles())) drawRoles()
-  else drawPage({ back, title }, failed('网络错误', vPerm))
+  return { ok: true, data: null }
 }
 
 /** A refusal stays in sight until it is read; success is told in passing. */
@@ -79,28 +77,19 @@ async function change(request: Promise<Reply>, done: string, failed: string, nex
   if (await saved(request, { alert: true, failed, next })) toast(done)
 }
 
-export function drawRoles() {
-  const sub = may('owner')
-    ? '你是本企业主管理员 · 拥有全部权限'
-    : `当前角色：${state.permRoleName || '未分配'}`
-  drawPage(
-    { back, title, sub },
-    tabs(
+function roles(draw: () => void) {
+  return [
+    tabs<typeof openTab>(
       [
         ['role', `角色（${ROLES.length}）`],
         ['member', `成员（${MEMBERS?.list.length ?? 0}）`],
       ],
       openTab,
-      showTab,
+      (tab) => ((openTab = tab), draw()),
     ),
     button('📋 组织架构操作日志', () => showOrganisationLog()),
-    openTab === 'role' ? rolesTab() : membersTab(),
-  )
-}
-
-export function showTab(tab: typeof openTab) {
-  openTab = tab
-  drawRoles()
+    openTab === 'role' ? rolesTab() : membersTab(draw),
+  ]
 }
 
 function rolesTab() {
@@ -133,7 +122,7 @@ function rolesTab() {
   ]
 }
 
-function membersTab() {
+function membersTab(draw: () => void) {
   const { list = [], roles = [] } = MEMBERS ?? {}
   const wanted = view.query.trim().toLowerCase()
   const found = list.filter(({ name, dept, account, phone }) =>
@@ -154,10 +143,7 @@ function membersTab() {
       ...(may('owner') ? [] : ['仅主管理员可修改分配']),
     ),
     link('📋 角色变更记录 ›', showChanges),
-    search(view.query, '搜索姓名 / 部门 / 账号', (text) => {
-      view.query = text
-      drawRoles()
-    }),
+    search(view.query, '搜索姓名 / 部门 / 账号', (text) => ((view.query = text), draw())),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
     may('owner') && list.length > 1 ? button('🔄 移交主管理员', transferOwnership) : nothing,
   ]
@@ -247,12 +233,12 @@ export function editRole(id: number) {
 
 export async function deleteRole(id: number) {
   if (!(await ask('确定删除该角色？'))) return
-  await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败', reload)
+  await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败', redraw)
 }
 
 export async function assignRole(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
-  await reload()
+  await redraw()
   const member = MEMBERS?.list.find((each) => each.uid === uid)
   const role = ROLES.find(({ id }) => id === member?.roleId)
   if (member && role) await offerWhatItNeeds(role, member)
@@ -267,7 +253,7 @@ async function offerWhatItNeeds({ name: role, perms }: CompanyRole, { uid, name,
   const toMiddle = `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`
   if (leads && level === 'staff' && (await ask(toMiddle)))
     await here(
-      saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: reload }),
+      saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: redraw }),
     )
   const toPrices = `「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`
   if (needsPrices && !(await seesPrices(uid)) && (await ask(toPrices)))
@@ -309,7 +295,7 @@ export function showRoleTemplates() {
 export async function addFromTemplate(at: number, box?: Layer) {
   const { n, note, p } = ROLE_TEMPLATES[at]!
   const request = apiPost('/perm/role/save', { name: n, perms: p, note })
-  await change(request, `✅ 已创建 ${n}`, '创建失败', async () => (await reload(), box?.redraw()))
+  await change(request, `✅ 已创建 ${n}`, '创建失败', async () => (await redraw(), box?.redraw()))
 }
 
 export async function showChanges() {

@@ -6,63 +6,55 @@ import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
-import { adding, button, link, panel, failed, loading, type View, actions } from '../../kit/page'
+import { adding, button, link, actions } from '../../kit/page'
 import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost, settled } from '../../shell/requests/rest'
-import { backTo, drawPage, here, screenNow, show } from '../../shell/routing/routing'
-import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP, placeOf } from './departments'
-import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
+import { saved, service } from '../../shell/requests/service'
+import { backTo, redraw, show } from '../../shell/routing/routing'
+import { type Dept, DEPTS, loadDepts, possibleParents, TOP, placeOf } from './departments'
+import { workingEmployees, changeEmployee, EMPLOYEES } from '../people/employees'
 import { branch, level } from './org-chart'
 import '../org.css'
 
-export async function vOrgMgr(): Promise<void> {
+export function vOrgMgr() {
   const move = moveForm()
-  if (DEPTS.length && DEPTS.every((dept) => dept.id)) draw(move)
-  else frame(loading())
-  const reply = await here(loadDepts())
-  if (reply.ok) draw(move)
-  else frame(panel(failed(reply.msg || '加载失败', vOrgMgr)))
-}
-
-type MoveForm = ReturnType<typeof moveForm>
-
-function frame(...parts: View[]) {
-  const back = backTo('返回智能人事', 'vHr')
-  drawPage({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts)
-}
-
-function draw(move: MoveForm) {
-  const stillShown = screenNow()
-  const redraw = () => stillShown() && draw(move)
-  frame(
-    kpis(
-      kpi('部门数', DEPTS.length, '个', may('hr.edit') ? '可增删改' : ''),
-      kpi(
-        '岗位数',
-        sum(DEPTS, ({ p }) => p.length),
-        '个',
-        '含管理岗',
+  return service({
+    head: {
+      back: backTo('返回智能人事', 'vHr'),
+      title: '组织架构管理',
+      sub: '部门 · 岗位 · 人员归属',
+    },
+    load: loadDepts,
+    content: () => [
+      kpis(
+        kpi('部门数', DEPTS.length, '个', may('hr.edit') ? '可增删改' : ''),
+        kpi(
+          '岗位数',
+          sum(DEPTS, ({ p }) => p.length),
+          '个',
+          '含管理岗',
+        ),
       ),
-    ),
-    html`<h2 class="part">部门与岗位</h2>`,
-    DEPTS.map((dept) => deptPanel(dept, redraw)),
-    ifMay('hr.edit', [
-      adding('+ 新增部门', () => addDepartment(redraw)),
-      section(
-        '人员归属调整',
-        move.fields(),
-        // This steps back: the page's main step is a new department.
-        actions(button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw)))),
-      ),
-    ]),
-  )
+      html`<h2 class="part">部门与岗位</h2>`,
+      DEPTS.map(deptPanel),
+      ifMay('hr.edit', [
+        adding('+ 新增部门', addDepartment),
+        section(
+          '人员归属调整',
+          move.fields(),
+          // This steps back: the page's main step is a new department.
+          actions(button('确认调整', () => move.submit((values) => moveEmployee(values, move)))),
+        ),
+      ]),
+    ],
+  })
 }
 
-function deptPanel(dept: Dept, redraw: () => void) {
+function deptPanel(dept: Dept) {
   const heads = dept.head ?? []
   return html`<section
     class="card dept ${dept.parent ? 'nested' : ''}"
@@ -73,7 +65,7 @@ function deptPanel(dept: Dept, redraw: () => void) {
       ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
     </h2>
     <div class="tags">
-      ${dept.p.length ? dept.p.map((post) => postChip(dept, post, redraw)) : html`<span class="note">暂无岗位</span>`}
+      ${dept.p.length ? dept.p.map((post) => postChip(dept, post)) : html`<span class="note">暂无岗位</span>`}
     </div>
     <p class="note">
       👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
@@ -85,7 +77,7 @@ function deptPanel(dept: Dept, redraw: () => void) {
     ${ifMay(
       'hr.edit',
       html`<p class="note">
-        💰 工资计入：${wagesText(dept.wages)} ${link('更改 ›', () => chooseWages(dept, redraw))}
+        💰 工资计入：${wagesText(dept.wages)} ${link('更改 ›', () => chooseWages(dept))}
       </p>`,
     )}
     ${ifMay(
@@ -93,24 +85,24 @@ function deptPanel(dept: Dept, redraw: () => void) {
       html`<div class="buttons">
         ${ifMay(
           RUNS_COMPANY,
-          button('⬆ 上级', () => setParent(dept, redraw), 'small'),
+          button('⬆ 上级', () => setParent(dept), 'small'),
         )}
-        ${button('改名', () => renameDepartment(dept, redraw), 'small')}
-        ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
+        ${button('改名', () => renameDepartment(dept), 'small')}
+        ${button('+ 岗位', () => addPost(dept), 'small')}
         ${ifMay(
           RUNS_COMPANY,
-          button('删除', () => deleteDepartment(dept, redraw), 'small danger'),
+          button('删除', () => deleteDepartment(dept), 'small danger'),
         )}
       </div>`,
     )}
   </section>`
 }
 
-function postChip(dept: Dept, post: string, redraw: () => void) {
+function postChip(dept: Dept, post: string) {
   if (!may('hr.edit')) return tag(post)
   return html`<span class="tag gray post">
-    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${post} ✎</button>
-    <button aria-label="删除岗位${post}" @click=${() => deletePost(dept, post, redraw)}>×</button>
+    <button title="改名" @click=${() => renamePost(dept, post)}>${post} ✎</button>
+    <button aria-label="删除岗位${post}" @click=${() => deletePost(dept, post)}>×</button>
   </span>`
 }
 
@@ -122,22 +114,15 @@ async function askName(question: string, ifEmpty: string, value = '') {
 }
 
 /** Shows the departments as they stand after the change, also where it was refused: a colleague may have changed them. */
-async function change(request: Promise<Reply<ServerDept[]>>, redraw: () => void) {
-  const reply = await settled(request)
-  if (reply.ok) takeDepts(reply)
-  else {
-    await sayNotSaved(reply)
-    await loadDepts()
-  }
-  redraw()
-}
+const change = (request: Promise<Reply<ServerDept[]>>) =>
+  saved(request, { alert: true, failed: '保存失败', next: redraw, refused: redraw })
 
-async function addDepartment(redraw: () => void) {
+async function addDepartment() {
   const name = await askName('新部门名称：', '名称不能为空')
-  if (name) await change(apiPost('/dept/save', { id: 0, name }), redraw)
+  if (name) await change(apiPost('/dept/save', { id: 0, name }))
 }
 
-async function deleteDepartment({ id = 0, n, p, head = [], parent }: Dept, redraw: () => void) {
+async function deleteDepartment({ id = 0, n, p, head = [], parent }: Dept) {
   const people = workingEmployees().filter(({ dept }) => dept === n).length
   const lost = [
     people && `${people} 名员工仍记在该部门名下，由上级部门${parent ? `「${parent}」` : ''}的主管审批`,
@@ -145,46 +130,46 @@ async function deleteDepartment({ id = 0, n, p, head = [], parent }: Dept, redra
     head.length && `${head.join('、')} 不再是部门主管`,
   ].filter(Boolean)
   const question = [`确定删除部门「${n}」？`, ...lost].join('\n')
-  if (await ask(question)) await change(apiPost('/dept/del', { id }), redraw)
+  if (await ask(question)) await change(apiPost('/dept/del', { id }))
 }
 
-async function renameDepartment({ id = 0, n }: Dept, redraw: () => void) {
+async function renameDepartment({ id = 0, n }: Dept) {
   const name = await askName('修改部门名称：', '部门名称不能为空', n)
   if (!name || name === n) return
   const reply = await settled(apiPost('/dept/save', { id, ...editOf({ name: n }, { name }) }))
   // The people show the new name too.
   if (reply.ok) for (const employee of EMPLOYEES) if (employee.deptId === id) employee.dept = name
-  await change(Promise.resolve(reply), redraw)
+  await change(Promise.resolve(reply))
 }
 
 const wagesText = (wages: Dept['wages']) =>
   wages ? SUBJECTS.get(wages)!.name : '按报工判断（制造费用或管理费用）'
 
-function chooseWages({ id = 0, n, wages = '' }: Dept, redraw: () => void) {
+function chooseWages({ id = 0, n, wages = '' }: Dept) {
   const choose = (chosen: typeof wages) =>
-    change(apiPost('/dept/save', { id, ...editOf({ wages }, { wages: chosen }) }), redraw)
+    change(apiPost('/dept/save', { id, ...editOf({ wages }, { wages: chosen }) }))
   menu(
     `「${n}」的工资计入`,
     (['', ...WAGE_SUBJECTS] as const).map((each) => [wagesText(each), () => choose(each)]),
   )
 }
 
-async function addPost({ id = 0 }: Dept, redraw: () => void) {
+async function addPost({ id = 0 }: Dept) {
   const name = await askName('新增岗位名称：', '岗位名称不能为空')
-  if (name) await change(apiPost('/dept/post', { dept: id, name }), redraw)
+  if (name) await change(apiPost('/dept/post', { dept: id, name }))
 }
 
-async function renamePost({ id = 0 }: Dept, old: string, redraw: () => void) {
+async function renamePost({ id = 0 }: Dept, old: string) {
   const name = await askName('修改岗位名称：', '岗位名称不能为空', old)
-  if (name && name !== old) await change(apiPost('/dept/post', { dept: id, old, name }), redraw)
+  if (name && name !== old) await change(apiPost('/dept/post', { dept: id, old, name }))
 }
 
-async function deletePost({ id = 0 }: Dept, old: string, redraw: () => void) {
+async function deletePost({ id = 0 }: Dept, old: string) {
   const question = `确定删除岗位「${old}」？\n该岗位下如有员工，请先在「人员归属调整」中调岗`
-  if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
+  if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }))
 }
 
-async function setParent(dept: Dept, redraw: () => void) {
+async function setParent(dept: Dept) {
   const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
   const parent = await askWhich(
     `设置「${dept.n}」的上级部门${dept.parent ? `（现在是「${dept.parent}」）` : ''}`,
@@ -192,7 +177,7 @@ async function setParent(dept: Dept, redraw: () => void) {
   )
   if (parent === undefined) return
   const edit = editOf({ parent: idOf(dept.parent) }, { parent })
-  await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
+  await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }))
 }
 
 function moveForm() {
@@ -214,8 +199,7 @@ function moveForm() {
 
 async function moveEmployee(
   { no, deptId, pos }: { no: string; deptId: number; pos: string },
-  move: MoveForm,
-  redraw: () => void,
+  move: ReturnType<typeof moveForm>,
 ) {
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee) return
@@ -223,5 +207,5 @@ async function moveEmployee(
   if (!(await changeEmployee(employee, edit))) return
   await say(`${employee.name} 已调整至 ${placeOf(employee)}`)
   move.reset()
-  redraw()
+  await redraw()
 }

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page as browser } from 'vitest/browser'
 import type { Reply } from '../../../api/contract'
-import { drawScreen, type ScreenName, show } from '../routing/routing'
+import { drawScreen, redraw, type ScreenName, show } from '../routing/routing'
 import { openPage } from '../../testing/page'
 import { tabs } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
@@ -12,19 +12,19 @@ import { saved, service, together } from './service'
 let asked: ((reply: Reply<string[]>) => void)[] = []
 let tab: 'devices' | 'alarms' = 'devices'
 let letGo = () => {}
-let screen: { redraw(): void; reload(): Promise<void> }
+let screen: { draw(): void }
 
 function vFire() {
   return service({
     frame: (content, shown) => ((screen = shown), page({ title: '消防管理' }, content)),
     load: () => new Promise<Reply<string[]>>((answer) => asked.push(answer)),
-    content: (names, { redraw, reload }) => [
+    content: (names, { draw }) => [
       tabs([['devices', '设备'] as const, ['alarms', '报警'] as const], tab, (key) => {
         tab = key
-        redraw()
+        draw()
       }),
       html`<p>${tab}：${names.join('、')}</p>
-        <button @click=${reload}>刷新</button>`,
+        <button @click=${redraw}>刷新</button>`,
     ],
   })
 }
@@ -98,8 +98,8 @@ test.each([
 ])('an action that ends after %s was opened reloads only a screen that is in sight', async (name, text) => {
   await answer(0, { ok: true, data: ['旧'] })
   await show(name as ScreenName & 'vMine')
-  screen.redraw()
-  void screen.reload()
+  screen.draw()
+  void redraw()
   asked[1]?.({ ok: true, data: ['新'] })
   await new Promise((go) => setTimeout(go))
   expect(shown()).toMatch(text)

@@ -18,9 +18,6 @@ import { link, callout, failed, lacksRight, loading, page, type Head, type View,
 interface Shown {
   /** Draws again from memory: another tab, a filter, what the device holds. */
   draw(): void
-  redraw(): void
-  /** Asks the back end again; what stands there stays until the reply is there. */
-  reload(): Promise<void>
 }
 
 interface Screen<Data> {
@@ -36,10 +33,9 @@ interface Screen<Data> {
 }
 
 /**
- * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". Once data
- * are drawn, they stay where a `reload` gets none. A reply that comes after the user has left is dropped, and so is one
- * that a newer request has overtaken. Nor does a `reload` or `redraw` do anything by then, so an action may call them
- * whenever its own reply comes.
+ * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". `redraw`
+ * asks again, and what stands there stays until the reply is there, and where none comes. A reply that comes after the
+ * user has left is dropped, and so is one that a newer request has overtaken.
  */
 export function service<Data>({
   head = {},
@@ -53,29 +49,25 @@ export function service<Data>({
   let view: () => View
   /** The newest data that came. They stay where a later request gets none. */
   let drawn: (() => View) | undefined
-  const draw = onThisScreen(() => drawScreen(frame(view(), screen)))
-  const screen: Shown = {
-    draw,
-    redraw: draw,
-    async reload() {
-      if (mine !== opened() && !(await goesOn(mine))) return
-      const reply = await latest(key, load().finally(rightsFollowed))
-      if (reply.ok) view = drawn = () => content(reply.data, screen)
-      else {
-        const why = reply.msg || '加载失败'
-        // Who may no longer see it doesn't.
-        const kept = lacksRight(why) ? undefined : drawn
-        view = () => (kept ? [outdated(why, screen.reload), kept()] : failed(why, begin))
-        if (kept && mine === opened()) toast(why, false)
-      }
-      screen.redraw()
-    },
+  const draw = onThisScreen(() => drawScreen(frame(view(), { draw })))
+  const reload = async () => {
+    if (mine !== opened() && !(await goesOn(mine))) return
+    const reply = await latest(key, load().finally(rightsFollowed))
+    if (reply.ok) view = drawn = () => content(reply.data, { draw })
+    else {
+      const why = reply.msg || '加载失败'
+      // Who may no longer see it doesn't.
+      const kept = lacksRight(why) ? undefined : drawn
+      view = () => (kept ? [outdated(why, reload), kept()] : failed(why, begin))
+      if (kept && mine === opened()) toast(why, false)
+    }
+    draw()
   }
-  mine.reload = screen.reload
+  mine.reload = reload
   const begin = () => {
     view = () => loading(waiting)
-    screen.redraw()
-    return screen.reload()
+    draw()
+    return reload()
   }
   return begin()
 }

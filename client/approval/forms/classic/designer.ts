@@ -7,6 +7,7 @@ import { templateOf } from '../../../../api/approval/templates'
 import {
   actionBar,
   button,
+  buttons,
   link,
   links,
   moveButtons,
@@ -200,13 +201,11 @@ function recipients(
     logAudit(`修改${what}`, `${design.type} · ${names}`)
     return say(`${what}已保存\n${design.type} ｜ ${names}${AFTER_SAVING}`)
   }
-  return card(
+  return section(
     title,
-    stack(
-      peopleField(what, chosen[key], (people) => choose({ [key]: people })),
-      note(`已选：${namesToday(design[key]) || '未设置'}`),
-      button(`保存${what}`, save),
-    ),
+    peopleField(what, chosen[key], (people) => choose({ [key]: people })),
+    note(`已选：${namesToday(design[key]) || '未设置'}`),
+    button(`保存${what}`, save),
   )
 }
 
@@ -273,7 +272,10 @@ const newNode = (design: FlowDesign) => {
     users: field.custom<Who[]>(
       '审批人（可多选）',
       [],
-      (users, change) => [peopleChips('审批人（可多选）', users, change), addressBookLink(users, change)],
+      (users, change) => [
+        peopleChips('审批人（可多选）', users, change),
+        buttons(addressBookLink(users, change)),
+      ],
       {
         required: '请至少选择 1 名审批人',
         check: (users): string | false =>

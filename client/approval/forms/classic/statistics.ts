@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag } from '../../../kit/records'
-import { card, panel, empty, note, notes } from '../../../kit/page'
+import { panel, empty, note, notes } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { stack } from '../controls'
 import { FLOWS } from '../records'
+import { section } from '../../../kit/form'
 import '../forms.css'
 
 type Tally = FlowStats['nodes'][number]
@@ -53,12 +53,10 @@ export async function vFlowStats(type: string) {
         ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
         : nothing,
     ]),
-    card(
+    section(
       '各节点明细',
-      stack(
-        tallies.map((tally, at) => nodePanel(tally, at, limit)),
-        documents ? nothing : empty('暂无该类型单据的审批记录'),
-      ),
+      tallies.map((tally, at) => nodePanel(tally, at, limit)),
+      documents ? nothing : empty('暂无该类型单据的审批记录'),
     ),
     notes('耗时 = 单据进入本节点到处理完成的间隔', '平均耗时超过时限的节点标红，可针对性催办或调整审批人'),
   )

@@ -3,8 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { Advanced } from '../../../../api/approval/forms/settings'
 import { asOptions } from '../../../kit/choices'
 import { callout, card, note } from '../../../kit/page'
-import { captioned, numberBox, oneChip, optionsOf, selectField, stack, switchRow } from '../controls'
+import { captioned, numberBox, oneChip, optionsOf, selectField, switchRow } from '../controls'
 import { change, FREE_DOC } from './draft'
+import { section } from '../../../kit/form'
 
 type KeyOf<Value> = { [Key in keyof Advanced]: Advanced[Key] extends Value ? Key : never }[keyof Advanced]
 
@@ -28,19 +29,13 @@ export function advancedTab() {
 
   return html`${callout('发布后生效的是「撤销」「审批人去重」和「审批意见」；其余设置只随模板保存，暂不影响单据', 'amber')}
     <div class="two">
-      ${card(
-        '数据标题 / 摘要',
-        stack(
-          selectField('审批单标题显示内容', titles, adv.titleField, set('titleField')),
-          note('选一个字段作为审批单标题里的摘要内容'),
-        ),
-      )}
+      ${section('数据标题 / 摘要', selectField('审批单标题显示内容', titles, adv.titleField, set('titleField')), note('选一个字段作为审批单标题里的摘要内容'))}
       ${card('审批时长显示', [
         flag('showDur', '在审批单详情页显示审批人处理时长'),
         flag('showDurCard', '在消息卡片显示审批人处理时长'),
       ])}
       ${chipCard('审批单是否显示部门信息', 'showDept', { none: '不显示', bottom: '显示（底部）', top: '显示（顶部）' })}
-      ${card('审批单下载 / 分享', stack(allowed('pdf', '下载为 PDF'), allowed('share', '允许分享')))}
+      ${section('审批单下载 / 分享', allowed('pdf', '下载为 PDF'), allowed('share', '允许分享'))}
       ${card('待办显示设置', [
         flag('ccTodo', '抄送消息推送到待办'),
         flag('prioTodo', '审批单显示优先级字段并推送到待办'),

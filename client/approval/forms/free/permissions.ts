@@ -19,6 +19,7 @@ import {
 } from '../controls'
 import { activeDepts, activePeople, activePosts, type Entry, named, peopleSheet } from '../people'
 import { change, FREE_DOC } from './draft'
+import { section } from '../../../kit/form'
 
 const MOST_GROUPS = 10
 const VISIBLE = { all: '全员可见', dept: '指定部门', user: '指定人员', role: '指定角色', group: '按权限组' }
@@ -50,14 +51,10 @@ export function permissionsTab() {
       ),
       `${perm.groups.length}/${MOST_GROUPS}`,
     ),
-    card(
+    section(
       '权限组外人员查看权限',
-      stack(
-        oneChip('权限组外人员查看权限', outsiders, perm.outsider, (key) =>
-          change(() => (perm.outsider = key)),
-        ),
-        note('不在任何权限组里的人，对审批数据是否有查看权限'),
-      ),
+      oneChip('权限组外人员查看权限', outsiders, perm.outsider, (key) => change(() => (perm.outsider = key))),
+      note('不在任何权限组里的人，对审批数据是否有查看权限'),
     ),
     note('说明：字段级权限已在各节点设置的「表单操作权限」中配置'),
   ]

@@ -4,7 +4,7 @@ import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { actions, adding, button, link, links, card, note, notes } from '../../../kit/page'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { apiPost } from '../../../shell/requests/rest'
 import { row, rows } from '../../../kit/records'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -46,15 +46,13 @@ export async function vTplManage() {
     drawPage(
       { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
       rows(templatesInOrder().map(templateRow)),
-      card(
+      section(
         '备份与迁移',
-        stack(
-          actions(
-            button('📤 导出模板', exportTemplates),
-            button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
-          ),
-          isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
+        actions(
+          button('📤 导出模板', exportTemplates),
+          button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
         ),
+        isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
       ),
       notes(
         '删除模板不会删除已有单据与流程配置',

@@ -19,6 +19,7 @@ import { ask, askText, say } from '../../../kit/dialogs'
 import { fmt, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
+import { redraw } from '../../../shell/routing/routing'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { saved, service } from '../../../shell/requests/service'
 import { note, stack } from '../pieces'
@@ -56,15 +57,15 @@ const enteredOrders = () => orders.map(({ draft: { name, w = 0, h = 0, qty = 0 }
 
 export function vPlate() {
   return service({
-    frame(history, { redraw, reload }) {
-      draw = redraw
+    frame(history, screen) {
+      draw = screen.draw
       return page(
         { title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
         card('大版规格', sheetFields()),
         card('订单明细（成品尺寸 mm）', orderFields()),
         actionBar(
           button('计算拼版', calculate, 'main'),
-          button('保存方案', () => savePlan(reload)),
+          button('保存方案', () => savePlan()),
         ),
         result ? card('📊 拼版结果', resultOf(result)) : nothing,
         heading('历史方案'),
@@ -72,7 +73,7 @@ export function vPlate() {
       )
     },
     load: () => apiGet('/plate/plans'),
-    content: (plans, { reload }) => rows(plans, (plan) => planRow(plan, reload), '暂无历史方案'),
+    content: (plans) => rows(plans, planRow, '暂无历史方案'),
   })
 }
 
@@ -130,17 +131,17 @@ function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangRes
   )
 }
 
-async function savePlan(next: () => unknown) {
+async function savePlan() {
   if (!result) return say('请先计算')
   const name = await askText('方案名称', `拼版方案 ${new Date().toLocaleDateString()}`)
   if (name === null) return undefined
   const plan = { name, sheet_w: result.sheet_w, sheet_h: result.sheet_h, orders: enteredOrders(), result }
-  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', next })
+  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', next: redraw })
 }
 
-function planRow(plan: PlatePlan, next: () => unknown) {
+function planRow(plan: PlatePlan) {
   const removePlan = async () =>
-    (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }), { next })
+    (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }), { next: redraw })
   return row({
     title: plan.name || '未命名',
     text: `${plan.sheet_w}×${plan.sheet_h} · ${plan.orders.length} 个订单 · 省纸 ${plan.result.save}%`,
