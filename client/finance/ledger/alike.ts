@@ -6,19 +6,20 @@ import { sheet } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
+import { redraw } from '../../shell/routing/routing'
 
-export async function settleAlike(reload: () => unknown): Promise<unknown> {
+export async function settleAlike(): Promise<unknown> {
   const pairs = await loaded(apiGet('/fin/alike'))
   if (!pairs) return
   // A colleague has settled them meanwhile.
-  if (!pairs.length) return reload()
+  if (!pairs.length) return redraw()
   return sheet(
     '是同一笔吗？',
     (box) => {
       const decide = (id: number, same: boolean) =>
         saved(apiPost('/fin/alike/decide', { id, same }), {
           done: same ? '已合并为一笔' : '两笔都保留',
-          next: () => (box.close(), settleAlike(reload)),
+          next: () => (box.close(), settleAlike()),
         })
       return [
         rows(pairs, (pair) => pairRow(pair, decide)),

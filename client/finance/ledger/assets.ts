@@ -41,7 +41,7 @@ export function vFinAssets() {
         ifMay(BOOKKEEPING, [
           adding('+ 新增资产', () => edit()),
           ways(
-            button('计提折旧', () => depreciate(redraw), isDue ? 'main' : ''),
+            button('计提折旧', () => depreciate(), isDue ? 'main' : ''),
             button('导入设备', () => importMachines()),
           ),
         ]),
@@ -146,7 +146,6 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
       editor.set({ dep_years: dep_years ?? years, salvage_rate: salvage })
     },
   )
-  const next = () => (box.close(), redraw())
 
   function fields(draft: typeof editor.draft) {
     const { cat = '', origin_value = 0, dep_years = '', salvage_rate = 0, ...texts } = draft
@@ -156,7 +155,7 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
   const save = () =>
     saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
       done: ({ code, corrected }) => `已保存 ${code}${corrected ? `，并更正了 ${corrected} 个月的折旧` : ''}`,
-      next,
+      next: redraw,
     })
 
   async function remove({ id, acc_dep, origin_value }: Asset) {
@@ -164,10 +163,10 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
       ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请到「数据体检」补记清理凭证。\n`
       : '购入已经记账的，请到「数据体检」补记清理凭证。\n'
     if (await ask(`${left}删除后不可恢复，确定？`))
-      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', next })
+      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', next: redraw })
   }
 
-  const box = sheet(
+  sheet(
     asset ? `编辑资产 ${asset.code}` : '新增资产',
     ({ close }) =>
       editor.view('保存', save, {

@@ -18,7 +18,7 @@ export const pickPeriod = (period: string) => void (picked = period)
 
 /** The back end says which month it is in the company's time. Without its answer, the device's month stands. */
 export async function learnPeriod() {
-  if (picked) return
+  if (picked || usual) return
   const reply = await here(apiGet('/fin/periods'))
   if (reply.ok) usual = reply.data.list[0]?.period ?? ''
 }

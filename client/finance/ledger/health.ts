@@ -24,8 +24,6 @@ import { billTollWork, settleShops } from './shop-books'
 import { settleStock } from './stock-value'
 import { proposeVoucher } from './vouchers'
 
-type Reload = () => unknown
-
 const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
 
 /** What an action asks of whoever takes it, where its own screen wouldn't say so. */
@@ -56,16 +54,11 @@ export function vFinHealth() {
       ifMay(
         BOOKKEEPING,
         actions(
-          button('📥 导入期初', () => importOpenings(redraw), 'main'),
+          button('📥 导入期初', () => importOpenings(), 'main'),
           button('初始化科目', () => addSubjects()),
         ),
       ),
-      [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
-        card(
-          mod,
-          rows(checks, (check) => checkRow(check, redraw)),
-        ),
-      ),
+      [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) => card(mod, rows(checks, checkRow))),
     ],
   })
 }
@@ -79,7 +72,7 @@ function scorePanel({ score, level, done, total }: Health) {
   ])
 }
 
-function checkRow(check: HealthCheck, reload: Reload) {
+function checkRow(check: HealthCheck) {
   const { name, hint, state: found, action, actionName, voucher } = check
   const [mark, colour] = MARKS[found]
   const isOpen = found === 'part' || found === 'missing'
@@ -93,35 +86,35 @@ function checkRow(check: HealthCheck, reload: Reload) {
       may(RIGHTS[action] ?? 'everyone') &&
       button(
         actionName,
-        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher, reload) : settle(check, reload)),
+        () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher) : settle(check)),
         'small',
       ),
   })
 }
 
-function settle({ action, period, hint }: HealthCheck, reload: Reload): unknown {
-  if (action === 'stockGap') return settleStock(reload)
-  if (action === 'alikeVouchers') return settleAlike(reload)
-  if (action === 'shops') return settleShops(reload)
-  if (action === 'tollFees') return billTollWork(reload)
-  if (action === 'depreciation') return depreciate(reload, period)
+function settle({ action, period, hint }: HealthCheck): unknown {
+  if (action === 'stockGap') return settleStock()
+  if (action === 'alikeVouchers') return settleAlike()
+  if (action === 'shops') return settleShops()
+  if (action === 'tollFees') return billTollWork()
+  if (action === 'depreciation') return depreciate(period)
   if (action === 'vouchers') return show('vFinReport', 'vch', period)
-  if (action === 'openingBills') return billOpenings(hint, reload)
-  if (action === 'typedBills') return bookTypedBills(hint, reload)
-  return action === 'openingImport' ? importOpenings(reload) : show(action)
+  if (action === 'openingBills') return billOpenings(hint)
+  if (action === 'typedBills') return bookTypedBills(hint)
+  return action === 'openingImport' ? importOpenings() : show(action)
 }
 
-async function billOpenings(hint: string, next: Reload) {
+async function billOpenings(hint: string) {
   if (!(await ask(`${hint}。现在登记？\n到期日按客户的账期，可在「应收账款」里修改。`))) return
-  await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next })
+  await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next: redraw })
 }
 
-async function bookTypedBills(hint: string, next: Reload) {
+async function bookTypedBills(hint: string) {
   if (
     !(await ask(`${hint}。现在记账？\n每笔按开单日记入应收账款和主营业务收入。已手工记过账的，会先问一声。`))
   )
     return
-  await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收`, next })
+  await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收`, next: redraw })
 }
 
 function addSubjects() {
@@ -131,7 +124,7 @@ function addSubjects() {
   })
 }
 
-async function importOpenings(reload: Reload) {
+async function importOpenings() {
   const before = await here(apiGet('/fin/opening/list'))
   if (!before.ok) return toast(before.msg || '加载失败', false)
   const shown = before.data
@@ -152,7 +145,7 @@ async function importOpenings(reload: Reload) {
     Object.assign(shown, reply.data)
     outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
     box.redraw()
-    if (reply.ok && isOpen('vFinHealth')) await reload()
+    if (reply.ok && isOpen('vFinHealth')) await redraw()
   }
 
   const box = sheet(

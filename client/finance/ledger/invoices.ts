@@ -144,7 +144,6 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
     },
     () => void checkNow(),
   )
-  const next = () => (box.close(), redraw())
 
   function typed(draft: typeof editor.draft) {
     const { itype = '', amount = '', tax = '', total = '', ...texts } = draft
@@ -165,13 +164,13 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
   function save() {
     return saved(apiPost('/fin/invoice/save', editor.body(invoice && { id: invoice.id }, typed)), {
       alert: true,
-      next: () => (toast('已保存'), next()),
+      next: () => (toast('已保存'), redraw()),
     })
   }
 
   async function remove({ id }: FinanceInvoice) {
     if (await ask('删除这张发票？'))
-      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', next })
+      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', next: redraw })
   }
 
   const box = sheet(

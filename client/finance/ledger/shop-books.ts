@@ -10,6 +10,7 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
+import { redraw } from '../../shell/routing/routing'
 
 /** The money accounts, by the words in which people pay. */
 const MONEY = [
@@ -19,12 +20,12 @@ const MONEY = [
 ] as const
 const named = MONEY.map(([code, way]) => [code, `${way}（${SUBJECTS.get(code)!.name}）`] as const)
 
-export async function settleShops(reload: () => unknown): Promise<unknown> {
+export async function settleShops(): Promise<unknown> {
   const shown = await loaded(apiGet('/fin/shops/gap'))
   if (!shown) return
   const { months, takings, costs, way = '1012', taxRate, paid } = shown
   // A colleague has settled it meanwhile.
-  if (!months.length) return reload()
+  if (!months.length) return redraw()
   const [hasSold, hasSpent] = [months.some((each) => each.takings), months.some((each) => each.costs.length)]
   const chosen = form({
     way: field.select('收款方式', named, { value: way, required: true, when: () => hasSold }),
@@ -56,8 +57,8 @@ export async function settleShops(reload: () => unknown): Promise<unknown> {
     chosen.view('生成凭证', (values) =>
       saved(apiPost('/fin/shops/settle', { ...values, seen: seenOf(shown, 'takings', 'costs') }), {
         done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '已另外记账，无需凭证'),
-        next: reload,
-        refused: () => (box.close(), settleShops(reload)),
+        next: redraw,
+        refused: () => (box.close(), settleShops()),
       }),
     ),
     notes(
@@ -74,15 +75,15 @@ const linesOf = ({ month, takings, byHand, costs }: ShopMonth) => [
   ...costs.map(({ category, amount }) => [`${month} ${COST_KINDS[category]}`, yuan(amount)] as const),
 ]
 
-export async function billTollWork(reload: () => unknown): Promise<unknown> {
+export async function billTollWork(): Promise<unknown> {
   const shown = await loaded(apiGet('/oem/unbilled'))
   if (!shown) return
-  if (!shown.orders.length) return reload()
+  if (!shown.orders.length) return redraw()
   const bill = (close: () => void) =>
     saved(apiPost('/oem/bill', { seen: seenOf(shown, 'fee') }), {
       done: ({ billed }) => `已登记 ${billed} 笔应收`,
-      next: () => (close(), reload()),
-      refused: () => (close(), billTollWork(reload)),
+      next: () => (close(), redraw()),
+      refused: () => (close(), billTollWork()),
     })
   return sheet('来料加工费', (box) => [
     facts(...shown.orders.map(feeLine)),

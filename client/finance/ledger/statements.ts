@@ -11,25 +11,20 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
+import { redraw } from '../../shell/routing/routing'
 import { amountText, headLine, signedAmount } from './book-period'
-
-type Reload = () => unknown
 
 /** What the records that are booked by themselves don't hold. */
 const UNKNOWN =
   '自动记账的口径：收入在开具销售发票时扣除税额，未开票的含税；采购按含税价入账；工资按部门名称归入制造、销售、研发或管理费用。'
 
-export const profitAndLoss = ({ pl, period }: Report, reload: Reload) => [
-  statement('利润表', pl, period, reload),
-  notes(UNKNOWN),
-]
+export const profitAndLoss = ({ pl, period }: Report) => [statement('利润表', pl, period), notes(UNKNOWN)]
 
-export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, reload: Reload) {
+export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report) {
   return [
     card('资产负债表', headLine('编制单位：本企业', `${period} 期末`, '单位：元')),
     html`<div class="two">
-      ${card('资产', lineTable(bs_a, period, reload))}
-      ${card('负债和所有者权益', lineTable(bs_l, period, reload))}
+      ${card('资产', lineTable(bs_a, period))} ${card('负债和所有者权益', lineTable(bs_l, period))}
     </div>`,
     balanced
       ? callout('✔ 试算平衡：资产总计 = 负债和所有者权益总计', 'green')
@@ -38,10 +33,10 @@ export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, rel
   ]
 }
 
-export function cashFlow(report: Report, reload: Reload) {
+export function cashFlow(report: Report) {
   const { cash_match, cash_net } = report
   return [
-    statement('现金流量表', report.cf, report.period, reload),
+    statement('现金流量表', report.cf, report.period),
     panel([
       cash_match ? callout('✓ 现金核对一致', 'green') : callout('✕ 现金核对不平', 'red'),
       facts(
@@ -89,23 +84,23 @@ export function expenseShares({ pl, period }: Report) {
   ]
 }
 
-function statement(title: string, lines: StatementLine[], period: string, reload: Reload) {
+function statement(title: string, lines: StatementLine[], period: string) {
   return card(title, [
     headLine('编制单位：本企业', period, '单位：元'),
-    lineTable(lines, period, reload),
+    lineTable(lines, period),
     headLine(
       `${may(BOOKKEEPING) ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
     ),
   ])
 }
 
-function lineTable(lines: StatementLine[], period: string, reload: Reload) {
+function lineTable(lines: StatementLine[], period: string) {
   const draw = (line: StatementLine) =>
     html`<tr class=${line.bold ? 'summed' : ''} data-record="${period} ${line.key}">
       <td>${line.row}</td>
       <td>${line.name}</td>
       <td class="n">
-        ${may(BOOKKEEPING) ? link(signedAmount(line.value), () => enterAmount(line, period, reload)) : signedAmount(line.value)}
+        ${may(BOOKKEEPING) ? link(signedAmount(line.value), () => enterAmount(line, period)) : signedAmount(line.value)}
       </td>
       <td>${explainer(line)}</td>
     </tr>`
@@ -142,7 +137,7 @@ function explain(line: StatementLine) {
   sheet(captionOf(line), content, { id: 'finDesc' })
 }
 
-async function enterAmount(line: StatementLine, period: string, reload: Reload) {
+async function enterAmount(line: StatementLine, period: string) {
   if (line.calc) return toast('该行由公式自动计算，不需手工填写', false)
   const answer = await askText(`录入「${captionOf(line)}」本期金额（元）`, String(line.value))
   if (answer === null) return
@@ -151,5 +146,5 @@ async function enterAmount(line: StatementLine, period: string, reload: Reload) 
   const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
   const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
   // After a refusal, the statement shows what a colleague has entered.
-  await saved(request, { done: '已保存', next: reload, refused: reload })
+  await saved(request, { done: '已保存', next: redraw, refused: redraw })
 }

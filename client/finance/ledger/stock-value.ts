@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
+import { redraw } from '../../shell/routing/routing'
 
 const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
   6401: '主营业务成本（手工出库、客户退货、供应商折让、旧价格）',
@@ -17,12 +18,12 @@ const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
   4104: '利润分配（期初库存没有导入期初余额）',
 }
 
-export async function settleStock(reload: () => unknown): Promise<unknown> {
+export async function settleStock(): Promise<unknown> {
   const shown = await loaded(apiGet('/fin/stock/gap'))
   if (!shown) return
   const { worth, booked, gap, causes, rests } = shown
   // A colleague has settled it meanwhile.
-  if (!causes.length && !rests.length) return reload()
+  if (!causes.length && !rests.length) return redraw()
   const rest = sum(rests, ({ amount }) => amount)
   const ofMonth = (month: string, what: string) => (month < ymd().slice(0, 7) ? `${month} ${what}` : what)
   const chosen = form({
@@ -35,8 +36,8 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
   const post = (values: typeof chosen.draft, close: () => void) =>
     saved(apiPost('/fin/stock/settle', { rest: values.rest, seen: seenOf(shown, 'gap') }), {
       done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '各项相互抵消，无需凭证'),
-      next: () => (close(), reload()),
-      refused: () => (close(), settleStock(reload)),
+      next: redraw,
+      refused: () => (close(), settleStock()),
     })
   return sheet('库存成本调整', (box) => [
     callout(

@@ -15,14 +15,15 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
+import { redraw } from '../../shell/routing/routing'
 import { amountText } from './book-period'
 
 type Line = { code?: SubjectCode; debit?: number; credit?: number }
 
 const SUBJECT_CHOICES = [...SUBJECTS.values()].map(({ code, name }) => [code, `${code} ${name}`] as const)
 
-export function voucherList(list: Voucher[], period: string, reload: () => unknown) {
-  const edit = (voucher?: Voucher) => editVoucher(voucher, period, reload)
+export function voucherList(list: Voucher[], period: string) {
+  const edit = (voucher?: Voucher) => editVoucher(voucher, period)
   return [
     card(
       `共 ${list.length} 张凭证`,
@@ -62,15 +63,10 @@ function voucherRow(
 }
 
 /** A new voucher that only has to be looked at and saved. */
-export const proposeVoucher = (proposed: ProposedVoucher, reload: () => unknown) =>
-  editVoucher(undefined, proposed.vdate.slice(0, 7), reload, proposed)
+export const proposeVoucher = (proposed: ProposedVoucher) =>
+  editVoucher(undefined, proposed.vdate.slice(0, 7), proposed)
 
-function editVoucher(
-  voucher: Voucher | undefined,
-  period: string,
-  reload: () => unknown,
-  proposed?: ProposedVoucher,
-) {
+function editVoucher(voucher: Voucher | undefined, period: string, proposed?: ProposedVoucher) {
   const blank = { code: undefined, debit: undefined, credit: undefined }
   const given = voucher?.items.map((line) => ({ ...line, code: line.subject_code })) ?? proposed?.items
   const lines = given?.map(({ code, debit, credit }) => ({
@@ -93,7 +89,6 @@ function editVoucher(
       { value: lines ?? [blank, blank], add: '+ 加一行' },
     ),
   })
-  const next = () => (box.close(), reload())
 
   const hasAmount = ({ debit, credit }: Line) => debit || credit
   const fields = ({ vdate, attach = 0, summary, lines }: typeof editor.draft) => {
@@ -114,15 +109,15 @@ function editVoucher(
         `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`,
         ...lost.map((bill) => `核销应收 ${bill}`),
       ].join('\n')
-    return saved(request, { done, next })
+    return saved(request, { done, next: redraw })
   }
 
   async function remove({ id }: Voucher) {
     if (await ask('确定删除该凭证？删除后报表会重算。'))
-      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', next })
+      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', next: redraw })
   }
 
-  const box = sheet(
+  sheet(
     voucher ? `修改凭证 ${voucher.vno}` : '新建凭证',
     () =>
       editor.view('保存凭证', save, {
