@@ -29,7 +29,6 @@ export function named(text: View, isBest = false) {
 export const pair = (left: View, right: View) =>
   html`<span class="pur-pair"><span>${left}</span><span>${right}</span></span>`
 
-export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
 export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { round } from '../../../api/money'
-import { button, callout, note, notes, stack, type View, toast } from '../../kit/page'
+import { callout, note, notes, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { redraw } from '../../shell/routing/routing'
@@ -84,33 +84,34 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
       done: ({ meters, kwh, seg_cost }) =>
         `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
       failed: '报工失败',
-      next: () => (box.close(), redraw()),
+      next: redraw,
     })
   }
 
   const box = sheet(
     html`段${seg_no} ${seg_name} · 报工`,
-    () =>
-      stack(
-        note(`${steps.length} 个工步连续走料 · 段末出半成品`),
-        html`<div class="cost-box">
-          ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
-          ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} ${wo.unit}/h`)}
-          ${isWeb ? line('每件用纸', `${mpp} m/${wo.unit}`) : nothing}
-        </div>`,
-        isWeb
-          ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
-          : [report.fields('good_qty'), report.fields('run_hours')],
-        report.fields('bad_qty', 'man_count'),
-        kwhPrice === undefined
-          ? nothing
-          : notes(
-              `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
-              '人工 = 人数 × 时薪 × 开机时长',
-              '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
-            ),
-        button('提交报工', () => report.submit(sendReport), 'main'),
-      ),
+    () => report.view('提交报工', sendReport, { laidOut }),
     { id: 'ofReport' },
   )
+  function laidOut() {
+    return [
+      note(`${steps.length} 个工步连续走料 · 段末出半成品`),
+      html`<div class="cost-box">
+        ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
+        ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} ${wo.unit}/h`)}
+        ${isWeb ? line('每件用纸', `${mpp} m/${wo.unit}`) : nothing}
+      </div>`,
+      isWeb
+        ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
+        : [report.fields('good_qty'), report.fields('run_hours')],
+      report.fields('bad_qty', 'man_count'),
+      kwhPrice === undefined
+        ? nothing
+        : notes(
+            `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
+            '人工 = 人数 × 时薪 × 开机时长',
+            '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
+          ),
+    ]
+  }
 }

@@ -15,7 +15,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { chainText } from '../../approval/documents/filing/flow-preview'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
-import { actionBar, button, link, callout, notes, spread, toast } from '../../kit/page'
+import { button, link, callout, note, notes, spread, toast } from '../../kit/page'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -24,7 +24,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountField, choiceField, loadChoices } from './budget-lines'
+import { amountField, cancel, choiceField, loadChoices } from './budget-lines'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
 
@@ -58,38 +58,29 @@ export async function openQuickClaim(item = '', dept = '') {
     () => box.redraw(),
   )
 
-  const fileClaim = () =>
-    entry.submit((values) => {
-      const { reason = '', memo } = without.draft
-      const claim: QuickClaim = {
-        ...values,
-        item: values.item ?? '',
-        ...(noInv ? { noInvoice: { reason, memo } } : { invoice: invoice.verified() }),
-      }
-      const fault = quickClaimFault(claim) ?? (noInv ? undefined : invoice.lack())
-      if (fault) return toast(fault, false)
-      return saved(apiPost('/expense/reimburse', claim), {
-        next: (doc) => (box.close(), tellFiled(doc), redraw()),
-      })
-    })
+  function fileClaim({ item = '', ...values }: typeof entry.draft) {
+    const { reason = '', memo } = without.draft
+    const backing = noInv ? { noInvoice: { reason, memo } } : { invoice: invoice.verified() }
+    const claim = { ...values, item, ...backing } as QuickClaim
+    const fault = quickClaimFault(claim) ?? (noInv ? undefined : invoice.lack())
+    if (fault) return toast(fault, false)
+    return saved(apiPost('/expense/reimburse', claim), { next: (doc) => (tellFiled(doc), redraw()) })
+  }
 
-  const box = sheet(
-    '费用报销单',
-    ({ close, redraw }) =>
-      html`<div class="form">
-          <p class="note">科目：${item || '未指定'}${dept && ` · ${dept}`}</p>
-          ${entry.fields('name', 'dept', 'item', 'amt', 'date', 'reason')}
-          ${spread(
-            html`<b>发票</b>`,
-            link(noInv ? '← 有票报销' : '无票报销', () => ((noInv = !noInv), redraw())),
-          )}
-          ${noInv ? [callout('无票报销需总经理特批，请说明原因', 'amber'), without.fields()] : invoice.view()}
-          ${entry.fields('attach')}
-          ${notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交')}
-        </div>
-        ${actionBar(button('取消', close), button('提交报销单', fileClaim, 'main', '提交中…'))}`,
-    { id: 'quickReimb' },
-  )
+  const laidOut = () => [
+    note(`科目：${item || '未指定'}${dept && ` · ${dept}`}`),
+    entry.fields('name', 'dept', 'item', 'amt', 'date', 'reason'),
+    spread(
+      html`<b>发票</b>`,
+      link(noInv ? '← 有票报销' : '无票报销', () => ((noInv = !noInv), box.redraw())),
+    ),
+    noInv ? [callout('无票报销需总经理特批，请说明原因', 'amber'), without.fields()] : invoice.view(),
+    entry.fields('attach'),
+    notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交'),
+  ]
+  const box = sheet('费用报销单', (box) => entry.view('提交报销单', fileClaim, { laidOut, ...cancel(box) }), {
+    id: 'quickReimb',
+  })
 }
 
 /** The invoice's fields and their check. `claimed` answers the amount of the claim. */

@@ -58,7 +58,7 @@ export async function shipmentForm(no: string) {
         apiPost('/pur/po/ship', { po: no, seen, date, eta, carrier, tracking, quantities }),
         {
           done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
-          next: () => (box.close(), show('vPoDetail', no)),
+          next: () => show('vPoDetail', no),
         },
         () => refreshOrder(file).then(box.redraw),
       ),
@@ -185,7 +185,7 @@ function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry, box: Layer) {
       {
         done: ({ isStocked, isFull }) =>
           `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
-        next: () => (box.close(), may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
+        next: () => (may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
       },
       async () => {
         Object.assign(order, (await here(loadArrival(order.no))).data)

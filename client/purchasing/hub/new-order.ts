@@ -3,7 +3,6 @@ import type { HubTotals } from '../../../api/purchasing/hub/hub'
 import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link, callout, facts, sideBySide } from '../../kit/page'
-import type { Layer } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { INDUSTRY } from '../../shell/words/industry'
@@ -73,12 +72,12 @@ export async function orderForm(totals: HubTotals) {
       if (!(await isPriceMeant(order))) return
       await saved(apiPost('/pur/po/save', order), {
         done: ({ no }) => `采购单已创建 ${no}`,
-        next: () => (box.close(), showHub('采购单')),
+        next: () => showHub('采购单'),
       })
     })
   }
 
-  const box: Layer = formSheet(
+  formSheet(
     '新建采购单',
     () => [
       entry.fields('supId', 'name'),

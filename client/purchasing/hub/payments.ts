@@ -60,7 +60,7 @@ async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, p
         apiPost('/pur/pay/request', request),
         {
           done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
-          next: () => (paid(), box.close(), showHub('付款单')),
+          next: () => (paid(), showHub('付款单')),
         },
         () => refreshOrder(file).then(box.redraw),
       )
@@ -129,7 +129,7 @@ export async function proofForm(no: string) {
     return sendUnless(fault, entry, () =>
       savedOrRefreshed(
         apiPost('/pur/pay/confirm', proof),
-        { done: `已确认付款 ${yuan(cash)}，凭证已归档`, next: () => (box.close(), showHub('付款单')) },
+        { done: `已确认付款 ${yuan(cash)}，凭证已归档`, next: () => showHub('付款单') },
         refresh,
       ),
     )

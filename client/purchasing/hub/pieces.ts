@@ -32,7 +32,15 @@ export function warehouseNote(owed: number) {
 export function formSheet(title: string, body: () => View, buttons: () => View) {
   return sheet(
     title,
-    (box) => html`<div class="form pur-form">${body()}${actions(button('取消', box.close), buttons())}</div>`,
+    (box) =>
+      html`<form
+        class="form pur-form"
+        novalidate
+        autocomplete="off"
+        @submit=${(event: Event) => event.preventDefault()}
+      >
+        ${body()}${actions(button('取消', box.close), buttons())}
+      </form>`,
     { id: 'purchaseForm' },
   )
 }

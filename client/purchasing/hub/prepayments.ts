@@ -57,14 +57,14 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
         apiPost('/pur/prepay/save', prepayment),
         {
           done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
-          next: () => (box.close(), showHub('预付款')),
+          next: () => showHub('预付款'),
         },
         loadPrepaid,
       ),
     )
   }
 
-  const box = formSheet(
+  formSheet(
     '登记供应商预付款',
     () => [
       hint('预付款可在后续付款时冲抵货款'),
@@ -115,7 +115,7 @@ export async function offsetForm(no: string) {
         apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset, amt: payment.amt }, amt }),
         {
           done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
-          next: () => (box.close(), showHub('付款单')),
+          next: () => showHub('付款单'),
         },
         async () => (Object.assign(payment, (await load()).data), box.redraw()),
       ),

@@ -1,12 +1,12 @@
 /** News about a commodity, from the market service. */
 import { html, nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
-import { button, link, empty, loading, type View } from '../../kit/page'
+import { button, link, empty, loading, type View, stack } from '../../kit/page'
 import { tag, tinted, toned, row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { hint, pair, stack } from '../pieces'
+import { hint, pair } from '../pieces'
 import { splitPrices } from './prices'
 
 /** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */

@@ -1,5 +1,4 @@
 /** The inspection of arriving goods, and the closing of a return. */
-import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -7,7 +6,7 @@ import type { Arrival, ReturnWay } from '../../../api/purchasing/orders/arrivals
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/orders/rules'
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
-import { button, panel, facts, notes } from '../../kit/page'
+import { panel, facts, notes } from '../../kit/page'
 import { ask, isMeant, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -48,11 +47,6 @@ export async function vPoQC(iid: number) {
       entry.set({ loc: placeIn(wh) })
     },
   )
-  const submit = () =>
-    entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>
-      saveInspection(line, { iid, seen: { got: line.got }, total, good, why, wh, loc }, refresh),
-    )
-
   async function refresh() {
     const { data } = await here(rowOf('purchases', iid))
     line = data ?? line
@@ -66,11 +60,19 @@ export async function vPoQC(iid: number) {
     drawPage(
       { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
       panel(
-        html`<div class="form">
-          ${facts(['供应商', vendor], ['订购 / 已到', ordered])} ${entry.fields('total', 'good')}
-          ${facts(['不合格数量', fmt(rest(total, good))])} ${entry.fields('why', 'wh', 'loc')}
-          ${button('提交质检 · 合格入库', submit, 'main')}
-        </div>`,
+        entry.view(
+          '提交质检 · 合格入库',
+          ({ total = 0, good = 0, why = '—', wh, loc }) =>
+            saveInspection(line, { iid, seen: { got: line.got }, total, good, why, wh, loc }, refresh),
+          {
+            laidOut: () => [
+              facts(['供应商', vendor], ['订购 / 已到', ordered]),
+              entry.fields('total', 'good'),
+              facts(['不合格数量', fmt(rest(total, good))]),
+              entry.fields('why', 'wh', 'loc'),
+            ],
+          },
+        ),
       ),
       notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
     )

@@ -1,9 +1,9 @@
 /** What the records know of the purposes of received invoices: deliveries, entries by hand, assets and claims. */
-import type { Asset } from '../../../../api/finance/ledger/assets'
 import type { Choice, FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import {
   CASH_SUBJECTS,
   expenseSubject,
+  FIXED_ASSET,
   IN_WORK,
   LENT,
   MATERIAL,
@@ -13,7 +13,7 @@ import {
   TAX_PAYABLE,
 } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
-import { sum } from '../../../../api/money'
+import { sum, toCents, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { PAYMENT_STATES } from '../../../../api/purchasing/hub/states'
 import { daysOfTerm } from '../../../../api/sales/customers/party-rules'
@@ -88,9 +88,8 @@ export interface Work extends Choice {
 export interface Facts {
   /** By the name on their invoices, as names are compared. */
   sellers: ReadonlyMap<string, Seller>
-  /** Expenses and assets that were entered without an invoice. */
+  /** Expenses that were entered without an invoice, and assets that no voucher has. */
   entries: readonly OpenItem[]
-  assets: readonly Asset[]
   /** By the payment order of 采购付款 that uses an invoice: whether that is paid, and the deliveries that the invoice pays. */
   payments: ReadonlyMap<string | undefined, { isPaid: boolean; items: readonly OpenItem[] }>
   /** Where a reimbursement stands that an invoice came with. */
@@ -119,11 +118,22 @@ export async function factsFor(
     if (payment) payments.set(payment, await paidAtHub(reading, payment))
   }
   const entries = await enteredWithoutInvoice(reading)
+  const assets = (await assetsToInvoice(reading)).map(
+    ({ code, name, origin_value, buy_date: day }): OpenItem => {
+      const text = `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`
+      return {
+        key: code,
+        text,
+        day,
+        cents: toCents(origin_value),
+        bookedOn: { code: FIXED_ASSET, memo: code },
+      }
+    },
+  )
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   return {
     sellers: await sellersOf(reading, invoices, entries, month, uses),
-    entries,
-    assets: await assetsToInvoice(reading),
+    entries: [...entries, ...assets],
     payments,
     claims,
     works: await workedOn(reading),
@@ -147,11 +157,11 @@ async function workedOn(reading: InCompany): Promise<Work[]> {
 
 /** Several payment orders may pay by one invoice. */
 async function paidAtHub(reading: InCompany, no: string) {
-  const { st, supId, invoice } = await paymentOf(reading, no)
+  const { supId, invoice } = await paymentOf(reading, no)
   const all = (await paymentsTo(reading, supId)).filter((each) => each.invoice.no === invoice.no)
   const items = (await deliveriesPaidBy(reading, all)).map((delivery) => itemOf(delivery, true))
   return {
-    isPaid: PAYMENT_STATES[st].paid === true,
+    isPaid: all.every(({ st }) => PAYMENT_STATES[st].paid),
     items: [...new Map(items.map((item) => [item.key, item])).values()],
   }
 }
@@ -272,7 +282,7 @@ async function enteredWithoutInvoice(reading: InCompany) {
     const { code, party, who } = bearer ? payer : ahead!
     entries.push({
       key: `${voucher}`,
-      text: `${summary} ${vno}`.trim(),
+      text: `${bearer && !CASH_SUBJECTS.includes(code) ? '已挂账' : '已付'}：${summary} ${vno}`.trim(),
       day,
       cents: sum(own, ({ debit }) => debit),
       voucher,

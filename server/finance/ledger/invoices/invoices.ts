@@ -78,10 +78,13 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       const { month = '', newest } = reading.query
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
+      const most = month ? Number.MAX_SAFE_INTEGER : limitOf(newest, Number.MAX_SAFE_INTEGER)
+      const list = await invoicesOf(reading, most, month)
+      const [total, tax] = [sum(list, (each) => each.total), toYuan(sum(list, deductible))]
       return {
-        list: await invoicesOf(reading, limitOf(newest, Number.MAX_SAFE_INTEGER), month),
+        list,
         sum: await invoiceSums(reading),
-        dated: month ? await datedSums(reading, month) : undefined,
+        dated: month ? { count: list.length, total, tax } : undefined,
         waiting: waiting.map(({ id }) => id),
       }
     },
@@ -283,23 +286,12 @@ async function invoiceSums({ sql, session }: InCompany) {
   }
 }
 
-/** Finds invoices by the month of their date; all without one. */
-const dated = (month: string) => (/^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%')
-
-/** Of a month's invoices: how many there are, and the tax that can be deducted. */
-async function datedSums(reading: InCompany, month: string) {
-  const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${reading.session.company} and data like ${dated(month)}`
-  const own = rows.map(fromRow)
-  const [total, tax] = [sum(own, (each) => each.total), toYuan(sum(own, deductible))]
-  return { count: own.length, total, tax }
-}
-
-/** The newest so many of those that are dated in the month, or of all. */
+/** The newest so many of those that are dated in the month, or of all without one. */
 async function invoicesOf(reading: InCompany, newest: number, month: string) {
+  const dated = /^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%'
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices
-    where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
+    where company = ${reading.session.company} and data like ${dated} order by id desc limit ${newest}`
   return withUses(reading, rows)
 }
 

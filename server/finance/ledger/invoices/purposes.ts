@@ -1,8 +1,8 @@
 /** What a received invoice is for, as far as the records tell. The accountant chooses the rest. */
 import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { FIXED_ASSET, MATERIAL, OVERHEAD, SUBJECTS } from '../../../../api/finance/ledger/subjects'
+import { MATERIAL, OVERHEAD, SUBJECTS } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
-import { roundedYuan, takenInTurn, toCents, toYuan, yuan } from '../../../../api/money'
+import { roundedYuan, takenInTurn, toCents, toYuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { costOf, type Facts, type OpenItem, type Seller, type Uses, type Work } from './facts'
 import type { VoucherLine } from '../voucher-draft'
@@ -111,8 +111,9 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
     .filter(({ cents }) => cents === total || cents === total - deductible(invoice))
     .map((item) => ({
       key: `entry ${item.key}`,
-      text: `${item.debt && item.bookedOn ? '已挂账' : '已付'}：${item.text}`,
-      items: [item.bookedOn ? item : { ...item, cents: 0 }],
+      text: item.text,
+      // What was only paid ahead, or registered, has no cost in the books yet.
+      items: [item.voucher && item.bookedOn ? item : { ...item, cents: 0 }],
       bookedOn: item.bookedOn ?? { code },
       isLikely: true,
     }))
@@ -122,29 +123,16 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
   const part = goods.slice(1)
-  const likely = [...whole, ...entered, ...assetsFor(invoice, facts)]
   const works = code === OVERHEAD ? facts.works.map((work) => ({ ...work, items: [] })) : []
   return [
-    ...likely,
+    ...whole,
+    ...entered,
     { ...expense, isLikely: isExpense },
     ...works,
     ...part,
     ...(awaits ? [AWAITED] : []),
     LATER,
   ]
-}
-
-/** An asset that has cost just that, with its tax or without. */
-function assetsFor(invoice: FinanceInvoice, { assets }: Facts): Purpose[] {
-  const total = toCents(invoice.total)
-  const costs = [total, total - deductible(invoice)]
-  return assets
-    .filter(({ origin_value }) => costs.includes(toCents(origin_value)))
-    .map(({ code, name, origin_value, buy_date: day }) => {
-      const [key, text] = [`asset ${code}`, `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`]
-      const items = [{ key, text, day, cents: 0 }]
-      return { key, text, items, bookedOn: { code: FIXED_ASSET, memo: code }, isLikely: true }
-    })
 }
 
 /**

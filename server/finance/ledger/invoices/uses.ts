@@ -2,7 +2,6 @@
 import { plainInvoiceNo } from '../../../../api/approval/documents/invoices'
 import type { FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import type { SubjectCode } from '../../../../api/finance/ledger/subjects'
-import { groupBy } from '../../../../api/groups'
 import { toCents, toYuan } from '../../../../api/money'
 import type { InCompany } from '../../../base/lists'
 import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
@@ -13,36 +12,30 @@ export const claimKey = (no: string) => `payout ${no}`
 /** A claim of the hub is booked under this key; with a number behind it, what moved a claim's cost. */
 export const movedKey = (no: string) => `claim ${no}`
 
-interface Use {
-  number: string
-  amt: number
-  by: Pick<FinanceInvoice, 'payment' | 'claim'>
-}
+const paymentNumbers = SUPPLIER_PAYMENTS.derived(({ no }) => no)
 
-const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Use => ({
-  number: invoice?.no,
-  amt: invoice?.amt,
-  by: { payment },
-}))
-
-/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
+/** Answers a function that tells which payment order or paid reimbursement books one of these invoices. */
 export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
   const { sql, session } = reading
   const inTurn = invoices.map(({ number }) => number).toSorted()
-  const paid = await sql<{ number: string; cents: number; claim: string }>`
-    select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
-    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
-    join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
-    where figures.company = ${session.company} and invoice_no <> ''
-      and invoice_no between ${inTurn[0] ?? ''} and ${inTurn.at(-1) ?? ''}`
-  const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
-  const uses = groupBy([...claims, ...(await usedByPurchases(reading))], ({ number }) => number)
+  const used = await sql<{ no: string; amt: number; by: string; payout: number | null }>`
+    select no, amt, used as by, voucher.id as payout from used_invoices as own
+    left join fin_vouchers as voucher on voucher.company = own.company and source_key = ${claimKey('')} || used
+    where own.company = ${session.company} and no between ${inTurn[0] ?? ''} and ${inTurn.at(-1) ?? ''}`
+  const uses = new Map(used.map((each) => [each.no, each]))
+  const payments = new Set(await paymentNumbers(reading))
   // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
   const shared = await sql<{ number: string }>`select number from fin_invoices
     where company = ${session.company} group by number having count(*) > 1`
   const ambiguous = new Set(shared.map(({ number }) => number))
-  return ({ number, total }: Pick<FinanceInvoice, 'number' | 'total'>): Use['by'] =>
-    uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
+  return ({
+    number,
+    total,
+  }: Pick<FinanceInvoice, 'number' | 'total'>): Pick<FinanceInvoice, 'payment' | 'claim'> => {
+    const use = uses.get(number)
+    if (!use || (ambiguous.has(number) && use.amt !== total)) return {}
+    return payments.has(use.by) ? { payment: use.by } : use.payout ? { claim: use.by } : {}
+  }
 }
 
 /** An invoice that was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
