@@ -62,32 +62,32 @@ export interface IndustryHome {
   ownCards?: true
 }
 
-/** Where a reminder leads: `client/workbench/briefing.ts` names the screens. */
-type Place =
-  | 'ann'
-  | 'cost'
-  | 'ctrdue'
-  | 'dev'
-  | 'home'
-  | 'hr'
-  | 'inspect'
-  | 'invite'
-  | 'leave'
-  | 'logi'
-  | 'maint'
-  | 'meet'
-  | 'msg'
-  | 'oem'
-  | 'officeassets'
-  | 'store'
-  | 'todo'
+/** The screens to which reminders lead. */
+type Settling =
+  | 'vAnnList'
+  | 'vChatList'
+  | 'vContractsDue'
+  | 'vCost'
+  | 'vDevices'
+  | 'vHome'
+  | 'vHr'
+  | 'vInspect'
+  | 'vInvitePage'
+  | 'vLeave'
+  | 'vLogiHome'
+  | 'vMaintPlans'
+  | 'vMeet'
+  | 'vOEM'
+  | 'vOfficeAssets'
+  | 'vStore'
+  | 'vTodo'
 
-/** Something that waits for the user, with its newest few lines; `view` is where it is settled. */
+/** Something that waits for the user, with its newest few lines; `view` is the screen that settles it. */
 export interface Reminder {
   icon: string
   title: string
   lines: string[]
-  view: Place
+  view: Settling
   /** Red can't wait, and blue needs nothing done. */
   tone?: 'red' | 'blue'
   /** What stands at its end in place of "去查看". */

@@ -7,7 +7,7 @@ import { adding, button, card, panel, empty, note } from '../kit/page'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../kit/records'
-import { field, form } from '../kit/form'
+import { field, form, section } from '../kit/form'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
@@ -65,7 +65,7 @@ export async function vRosterHome() {
         title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
         sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
       },
-      panel(html`<div class="form">${choice.fields()}</div>`),
+      section('', choice.fields()),
       plans ? adding('＋ 排班', vRosterNew) : nothing,
       card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
     )

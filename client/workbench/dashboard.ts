@@ -33,7 +33,7 @@ export async function loadDashboard() {
   if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))
 }
 
-export const waitingAnnouncements = () => DASHBOARD.reminders.find(({ view }) => view === 'ann')?.count
+export const waitingAnnouncements = () => DASHBOARD.reminders.find(({ view }) => view === 'vAnnList')?.count
 
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
 export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {

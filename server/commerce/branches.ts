@@ -187,7 +187,7 @@ export const branchOrdersDue: Teller<Reminder> = {
     const due = await sql<Pick<BranchOrder, 'customer' | 'order_no'> & { day: string }>`
       select customer, order_no, need_date as day from branch_orders where company = ${session.company}
         and status in ${states(BRANCH_STATES, 'open')} and need_date <= ${dayText()} order by need_date, id`
-    return waitSince(due, '张门店订单', { icon: '🏬', view: 'store' })
+    return waitSince(due, '张门店订单', { icon: '🏬', view: 'vStore' })
   },
 }
 

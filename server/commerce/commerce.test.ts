@@ -578,7 +578,7 @@ test('a counter order that nobody completes is told of from its day on, and miss
     (await ask('GET /fin/health')).items.find(({ name }) => name === '未完成的门店订单')
   expect(await missed()).toMatchObject({ state: 'part', hint: expect.stringContaining('178.00') })
   expect((await ask('GET /dashboard/cfg')).reminders).toContainEqual(
-    expect.objectContaining({ title: '1 张门店订单到了交期', view: 'store' }),
+    expect.objectContaining({ title: '1 张门店订单到了交期', view: 'vStore' }),
   )
   const { id, status } = (await ask('GET /store/orders'))[0]!
   await ask('POST /store/orders/update', { id, was: { status }, now: { status: '已完成' } })

@@ -220,6 +220,6 @@ export const tollWorkDue: Teller<Reminder> = {
         and status not in ${states(TOLL_STATES, 'done')} and due_date <= ${dayText()} order by due_date, id`
     const nameOf = await presentNames(reading)
     const named = due.map((each) => ({ ...each, customer: nameOf(each) }))
-    return waitSince(named, '单来料加工', { icon: '🏭', view: 'oem' })
+    return waitSince(named, '单来料加工', { icon: '🏭', view: 'vOEM' })
   },
 }

@@ -18,7 +18,7 @@ export const ownLeaves: Teller<Reminder> = {
       icon: '📝',
       title: `请假审批中 ${waiting.length} 单`,
       lines: waiting.slice(0, 2).map(({ type, from, days }) => `${type} ${days} 天（${from} 起）`),
-      view: 'leave',
+      view: 'vLeave',
       end: '查看进度',
     }
   },
@@ -60,7 +60,7 @@ export const endingTrials: Teller<Reminder> = {
     })
     if (!ending.length) return undefined
     const title = `${ending.length} 人试用期将满或已满，转正后请把合同状态改为「生效」`
-    return { icon: '🧑‍🏭', title, lines: ending.slice(0, 3), view: 'hr' }
+    return { icon: '🧑‍🏭', title, lines: ending.slice(0, 3), view: 'vHr' }
   },
 }
 

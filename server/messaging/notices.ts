@@ -246,7 +246,7 @@ export const unreadNotices: Teller<Reminder> = {
       icon: '🔔',
       title: `${newest[0]!.unread} 条未读通知`,
       lines: newest.map(({ title }) => title),
-      view: 'msg',
+      view: 'vChatList',
     }
   },
 }

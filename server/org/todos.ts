@@ -34,7 +34,7 @@ export const nobodyElse: Teller<Reminder> = {
   async tell({ sql, session: { company } }) {
     const people = await sql`select user_id from members where company = ${company} and status = 1 limit 2`
     if (people.length > 1) return undefined
-    return { icon: '👋', title: '邀请同事加入', lines: ['企业里现在只有你一个人'], view: 'invite' }
+    return { icon: '👋', title: '邀请同事加入', lines: ['企业里现在只有你一个人'], view: 'vInvitePage' }
   },
 }
 

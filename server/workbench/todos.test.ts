@@ -39,7 +39,7 @@ test('newcomers wait for who may let them in, in their own company, until somebo
   })
 
   const waits = async (token: string) =>
-    (await app.call('GET /dashboard/cfg', { token })).data!.reminders.filter(({ view }) => view === 'todo')
+    (await app.call('GET /dashboard/cfg', { token })).data!.reminders.filter(({ view }) => view === 'vTodo')
   expect(await waits(manager)).toMatchObject([{ title: '2 项待办', lines: ['加入申请 2 项'] }])
   expect(await waits(staff)).toEqual([])
 

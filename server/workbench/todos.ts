@@ -23,7 +23,7 @@ export function todoReminder(waiting: Waiting[], board: TodoBoard): Reminder[] {
   const tone = others.some(({ type }) => type === 'alarm') ? 'red' : undefined
   // The tab counts them all.
   const more = totalOf(others) < board.total ? '另有 ' : ''
-  return [{ icon: '📋', title: `${more}${totalOf(others)} 项待办`, lines, view: 'todo', tone }]
+  return [{ icon: '📋', title: `${more}${totalOf(others)} 项待办`, lines, view: 'vTodo', tone }]
 }
 
 export async function boardOf(waiting: Waiting[], reading: Acting, most: number): Promise<TodoBoard> {

@@ -7,7 +7,7 @@ import { actionBar, actions, adding, button, card, panel, empty, note } from '..
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { calledToday, workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/words/industry-words'
@@ -138,7 +138,7 @@ export async function vPlanEdit(id: number) {
     const { name = '', items = [] } = chosenType() ?? {}
     drawPage(
       { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
-      panel(html`<div class="form">${entry.fields()}</div>`),
+      section('', entry.fields()),
       card(
         html`检查项（来自「${name}」模板）`,
         rows(

@@ -6,7 +6,7 @@ import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../.
 import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { actionBar, button, link, callout, card, facts, toast } from '../../kit/page'
+import { actionBar, button, link, callout, facts, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
@@ -16,6 +16,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, newest, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { refusedIfIdle } from './book-period'
+import { section } from '../../kit/form'
 
 type ToBook = DataOf<'GET /fin/invoice/to-book'>
 
@@ -78,12 +79,10 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     const all = shown.list.filter((invoice) => foldedName(invoice.seller) === seller.seller)
     const own = all.filter(({ id, isSure }) => isShown(isSure, uses[id]))
     if (!own.length && !seller.payments.length) return nothing
-    return card(
+    return section(
       all[0]!.seller || '没有写明销售方',
-      html`<div class="form">
-        ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
-        ${paymentOf(seller, all, choose(paid, seller.seller))}
-      </div>`,
+      own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id))),
+      paymentOf(seller, all, choose(paid, seller.seller)),
     )
   }
   const box: Layer = sheet(

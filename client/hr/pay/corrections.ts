@@ -18,7 +18,7 @@ import { actions, button, callout, panel, empty, facts, note, notes } from '../.
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
+import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { distinct } from '../employees-in-sight'
@@ -176,11 +176,12 @@ export async function vPayBatch() {
           const total = `合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`
           if (!(await ask(`给 ${length} 人${verb} ${amount} 元？\n${total}`))) return
           const seen = { net: payTotals(adjusted).net }
-          await savedOrRefreshed(
-            apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
-            { alert: true, done: adjustedNote, next: toSheet },
-            loadSlips,
-          )
+          await saved(apiPost('/hr/pay/batch', { month, amount, ...values, seen }), {
+            alert: true,
+            done: adjustedNote,
+            next: toSheet,
+            refused: loadSlips,
+          })
         },
         { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
       ),

@@ -24,7 +24,7 @@ import { printPage } from '../../kit/print'
 import { loadEmployees } from '../../org/people/choices'
 import { logAudit } from '../../shell/session/audit'
 import { companyName, myCompany, state } from '../../shell/session/user'
-import { ready, savedOrRefreshed } from '../../shell/requests/service'
+import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
 import { figure } from '../employees-in-sight'
@@ -141,11 +141,12 @@ function trend(recent: MyPay['recent']) {
 
 async function confirmPay(month: string, net: number) {
   if (await ask(`确认签收 ${month} 工资条？\n实发 ${money(net)}`))
-    await savedOrRefreshed(
-      apiPost('/hr/pay/confirm', { month, seen: { net } }),
-      { alert: true, done: '已确认签收', next: () => show('vMyPayslip', month) },
-      () => show('vMyPayslip', month),
-    )
+    await saved(apiPost('/hr/pay/confirm', { month, seen: { net } }), {
+      alert: true,
+      done: '已确认签收',
+      next: () => show('vMyPayslip', month),
+      refused: () => show('vMyPayslip', month),
+    })
 }
 
 export function printPayslip(slip: Payslip) {

@@ -13,7 +13,7 @@ import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { ifMay, may } from '../../shell/session/user'
 import { csvDownload } from '../../shell/session/reports'
-import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
+import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { myScope, scopeNotice } from '../employees-in-sight'
@@ -190,7 +190,7 @@ async function payAll(sheet: PaySheet) {
     done: ({ count }: { count: number }) => `已发放 ${count} 人，员工将收到通知`,
     next: redraw,
   }
-  await savedOrRefreshed(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), paid, redraw)
+  await saved(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), { ...paid, refused: redraw })
 }
 
 async function payOne(sheet: PaySheet, slip: Slip) {
@@ -198,11 +198,12 @@ async function payOne(sheet: PaySheet, slip: Slip) {
   const { month, no, name } = slip
   const { net } = payFigures(slip)
   if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
-    await savedOrRefreshed(
-      apiPost('/hr/pay/pay', { month, no, seen: { net } }),
-      { alert: true, done: `已发放给 ${name}`, next: redraw },
-      redraw,
-    )
+    await saved(apiPost('/hr/pay/pay', { month, no, seen: { net } }), {
+      alert: true,
+      done: `已发放给 ${name}`,
+      next: redraw,
+      refused: redraw,
+    })
 }
 
 async function takeBack({ month, no, name }: Payslip) {

@@ -1,8 +1,6 @@
 /** The lists that a user may take out of the system, and what a line of each one's CSV holds. */
 import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
-import type { Customer } from '../../../api/sales/customers/parties'
-import type { Material } from '../../../api/warehouse/materials'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { loadLists } from '../../shell/requests/mirrors'
 import { EMPLOYEES, reloadEmployees } from '../people/employees'
@@ -18,12 +16,6 @@ import { categoryName, WSTOCK } from '../../warehouse/stock/records'
 
 /** A field, where needed with what stands for a missing one, or what is made of a row. */
 type Column<Row> = keyof Row | [field: keyof Row, missing: Cell] | ((row: Row) => Cell)
-
-/** Says of every field whether it stands in the CSV, or what does instead. The compiler asks for a field that is new. */
-const columnsOf = <Row extends object>(fields: Record<keyof Row, boolean | ((row: Row) => Cell)>) =>
-  Object.entries<boolean | ((row: Row) => Cell)>(fields).flatMap(([field, column]): Column<Row>[] =>
-    column ? [column === true ? (field as keyof Row) : column] : [],
-  )
 
 export interface Module {
   name: string
@@ -84,36 +76,7 @@ export const MODULES = [
     as: 'customers',
     rows: () => CUSTOMERS,
     load: () => loadLists(CUSTOMERS),
-    columns: columnsOf<Customer>({
-      id: true,
-      name: true,
-      level: true,
-      credit: true,
-      term: true,
-      rid: false,
-      short_name: false,
-      type: false,
-      industry: false,
-      source: false,
-      contact: false,
-      phone: false,
-      addr: false,
-      taxno: false,
-      st: false,
-      remark: false,
-      nextFollow: false,
-      createdAt: false,
-      amt: false,
-      back: false,
-      cnt: false,
-      realDue: false,
-      owner: false,
-      ownerId: false,
-      collabs: false,
-      collabIds: false,
-      avatar: false,
-      visitedAt: false,
-    }),
+    columns: ['id', 'name', 'level', 'credit', 'term'],
   }),
   module({
     name: '生产工单',
@@ -142,22 +105,7 @@ export const MODULES = [
     as: 'materials',
     rows: () => MATERIALS,
     load: () => loadLists(MATERIALS),
-    columns: columnsOf<Material>({
-      sku: true,
-      name: true,
-      cat: categoryName,
-      spec: true,
-      unit: true,
-      price: true,
-      supplied: false,
-      min: true,
-      shelf: false,
-      vid: false,
-      vendor: false,
-      std: false,
-      use: false,
-      loc: false,
-    }),
+    columns: ['sku', 'name', categoryName, 'spec', 'unit', 'price', 'min'],
   }),
   module({
     name: '供应商报价',

@@ -11,10 +11,10 @@ import {
   LICENCES,
   CARRIER_TYPES,
 } from '../../../api/warehouse/logistics/rules'
-import { actionBar, actions, adding, button, card, empty, heading, dotted, toast } from '../../kit/page'
+import { actionBar, actions, adding, button, empty, heading, dotted, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, row, rows } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -100,7 +100,7 @@ export async function vLogiVendorNew(vid?: number) {
   }
   const entry = carrierForm(held)
   const part = (title: string, ...names: Parameters<typeof entry.fields>) =>
-    card(title, html`<div class="form">${entry.fields(...names)}</div>`)
+    section(title, entry.fields(...names))
   const body = () =>
     entry.body(
       held && { id: held.id },

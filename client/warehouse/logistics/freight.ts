@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
-import { button, callout, panel, empty, heading, note, type View } from '../../kit/page'
+import { button, callout, empty, heading, note, type View } from '../../kit/page'
 import { fmt, tag, row, rows } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { backTo, drawPage } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -26,13 +26,12 @@ export function vFreightHome() {
         title: '🚚 物流查询比对',
         sub: '专线 · 快运 · 多家报价横向对比',
       },
-      panel(
-        html`<div class="form">
-          <div class="logi-across way">${asked.fields('from', 'to')}</div>
-          <div class="logi-across">${asked.fields('kg', 'vol')}</div>
-          ${button('🔍 比价', draw, 'main')}
-          <p class="note">输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准</p>
-        </div>`,
+      section(
+        '',
+        html`<div class="logi-across way">${asked.fields('from', 'to')}</div>`,
+        html`<div class="logi-across">${asked.fields('kg', 'vol')}</div>`,
+        button('🔍 比价', draw, 'main'),
+        note('输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准'),
       ),
       comparison(asked.draft),
     )

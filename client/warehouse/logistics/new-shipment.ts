@@ -5,11 +5,11 @@ import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
 import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
-import { actionBar, button, buttons, callout, card, panel, heading, type View, dotted } from '../../kit/page'
+import { actionBar, button, buttons, callout, card, heading, type View, dotted } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag, row, rows } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { loadLists } from '../../shell/requests/mirrors'
 import { loaded, ready, saved } from '../../shell/requests/service'
@@ -136,15 +136,14 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
         sub: '填地址货物 → 比价 → 一键下单',
       },
       html`<div class="two">
-        ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
-        ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
+        ${section('📤 发货单位', details.fields('whId', 'fromAddr', 'fromTel'))}
+        ${section('📥 收货单位', details.fields('toCo', 'toAddr', 'toTel'))}
       </div>`,
-      panel(
-        html`<div class="form">
-          <div class="logi-across way">${details.fields('from', 'via', 'to')}</div>
-          ${details.fields('items')}
-          ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
-        </div>`,
+      section(
+        '',
+        html`<div class="logi-across way">${details.fields('from', 'via', 'to')}</div>`,
+        details.fields('items'),
+        callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`),
       ),
       compared ? comparison(compared, choose, chosen ? 'small' : 'small main') : nothing,
       chosen ? confirmation(chosen) : nothing,

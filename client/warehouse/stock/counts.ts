@@ -4,13 +4,13 @@ import { round, signed, sum, typedNumber } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
-import { actionBar, button, decision, link, links, card, panel, empty, note } from '../../kit/page'
+import { actionBar, button, decision, link, links, card, empty, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { table } from '../../kit/table'
 import { shortDay } from '../../../api/times'
 import { decidesOn, ifMay, may } from '../../shell/session/user'
@@ -96,7 +96,7 @@ export async function vWhCheck() {
         sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
       },
       ifMay('wms.edit', [
-        panel(html`<div class="form">${head.fields()}</div>`),
+        section('', head.fields()),
         card('盘点明细（录入实盘数，留空视为与系统一致）', [
           search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
           table(

@@ -140,10 +140,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
-    text(order) {
-      const { no, point, item, owner, due } = order
-      return [`${point} · ${item}`, no, owner, labelled('期限', due)]
-    },
+    text: ({ no, point, item, owner, due }) => [`${point} · ${item}`, no, owner, labelled('期限', due)],
   },
   task: {
     colour: 'pur',
@@ -151,10 +148,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
       item?.code && may('mes.view')
         ? show('vStepScan', item.code)
         : bringIntoSight(show('vReport'), item?.op && jobKey(item.no, item.op)),
-    text(task) {
-      const { no, prod, step, left, unit } = task
-      return [`${prod} · ${step}`, no, left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡']
-    },
+    text: ({ no, prod, step, left, unit }) => [
+      `${prod} · ${step}`,
+      no,
+      left ? `还要做 ${fmt(left)} ${unit}` : '已报完，还没下班打卡',
+    ],
   },
   mend: {
     colour: 'red',
@@ -174,10 +172,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   patrol: {
     colour: 'blue',
     open: (item) => (item ? show('vInspectDetail', item.id) : show('vInspect')),
-    text(task) {
-      const { point, time } = task
-      return [point, time]
-    },
+    text: ({ point, time }) => [point, time],
   },
   ann: {
     colour: 'amber',

@@ -103,7 +103,7 @@ export const maintenanceDue: Teller<Reminder> = {
   async tell(reading) {
     const due = await dueFor(reading)
     return due.length
-      ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
+      ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'vMaintPlans' }
       : undefined
   },
 }

@@ -350,7 +350,7 @@ export const ownRepairs: Teller<Reminder> = {
     if (!mine.length) return undefined
     const nameOf = await deviceNames(reading)
     const lines = mine.slice(0, 3).map(({ id, dev, fault }) => `${id} ${nameOf(dev)}：${fault}`)
-    return { icon: '🧑‍🔧', title: `${mine.length} 项维修任务待完成`, lines, view: 'dev' }
+    return { icon: '🧑‍🔧', title: `${mine.length} 项维修任务待完成`, lines, view: 'vDevices' }
   },
 }
 

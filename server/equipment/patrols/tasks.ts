@@ -183,6 +183,6 @@ export const duePatrols: Teller<Reminder> = {
   async tell(reading) {
     const due = await dueFor(reading)
     const lines = [`${due.length} 项 · 按可用人员授权`]
-    return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined
+    return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'vInspect' } : undefined
   },
 }

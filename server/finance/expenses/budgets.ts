@@ -182,7 +182,7 @@ export const budgetsRunningOut: Teller<Reminder> = {
     const alerts = budgetAlerts({ budgets: await budgetsOf(reading), alert: await alertOf(reading) })
     if (!alerts.length) return undefined
     const lines = alerts.slice(0, 3).map(({ dept, item, rate }) => `${dept} · ${item} ${rate}%`)
-    return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'cost' }
+    return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'vCost' }
   },
 }
 

@@ -96,7 +96,7 @@ test('two managers pass one claim of 39,120 against 48,000 at once: one voucher,
   const reminders = async () => (await app.call('GET /dashboard/cfg', { token: first })).data!.reminders
   expect(await reminders()).toContainEqual(expect.objectContaining({ lines: ['市场部 · 差旅招待 82%'] }))
   await post('/alert', { was: { threshold: 80 }, now: { threshold: 85 } })
-  expect(await reminders()).not.toContainEqual(expect.objectContaining({ view: 'cost' }))
+  expect(await reminders()).not.toContainEqual(expect.objectContaining({ view: 'vCost' }))
 })
 
 test('only the owner passes their own claim; a rejection books nothing; a claim needs no budget', async () => {

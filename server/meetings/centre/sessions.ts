@@ -296,7 +296,7 @@ export const comingMeetings: Teller<Reminder> = {
     const lines = rows.length
       ? rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
       : booked.slice(0, 3)
-    return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'meet', tone: 'blue' } : undefined
+    return lines.length ? { icon: '🏛', title: '我的会议', lines, view: 'vMeet', tone: 'blue' } : undefined
   },
 }
 

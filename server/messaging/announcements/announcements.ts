@@ -251,7 +251,13 @@ export const waitingAnnouncements: Teller<Reminder> = {
     const open = await (isWorker ? unconfirmedByCaller : unconfirmed)(reading)
     if (!open.length) return undefined
     const lines = open.slice(0, 2).map(({ title }) => title)
-    return { icon: '📢', title: `${open.length} 条公告待确认已读`, lines, view: 'ann', count: open.length }
+    return {
+      icon: '📢',
+      title: `${open.length} 条公告待确认已读`,
+      lines,
+      view: 'vAnnList',
+      count: open.length,
+    }
   },
 }
 

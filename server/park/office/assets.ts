@@ -92,7 +92,7 @@ export const endingWarranties: Teller<Reminder> = {
       icon: '🛡',
       title: `${ending.length} 台办公设备的保修 30 天内到期`,
       lines: ending.slice(0, 3).map(({ name, warranty_end }) => `${name}（${warranty_end}）`),
-      view: 'officeassets',
+      view: 'vOfficeAssets',
     }
   },
 }

@@ -166,7 +166,7 @@ export const ownDevices: Teller<Reminder> = {
     const claimed = await sql<DeviceRow>`select name, room from office_devices
       where company = ${caller.company} and owner_id = ${caller.user} order by id limit 3`
     const lines = claimed.map(({ name, room }) => `${name} · ${room}`)
-    return lines.length ? { icon: '💡', title: '我的设备', lines, view: 'home' } : undefined
+    return lines.length ? { icon: '💡', title: '我的设备', lines, view: 'vHome' } : undefined
   },
 }
 

@@ -79,7 +79,7 @@ export const contractsDue: Teller<Reminder> = {
       icon: '📑',
       title: `${ending.length} 份合同 30 天内到期`,
       lines: ending.slice(0, 3).map((each) => `[${kindWord(each)}] ${each.name}（${each.to}）`),
-      view: 'ctrdue',
+      view: 'vContractsDue',
       end: '去处理',
     }
   },

@@ -169,8 +169,9 @@ test('contracts that ended long ago are out of sight, but counted and found', as
 test('a contract is renewed once, by whoever keeps the customer, and then nobody is reminded of it', async () => {
   const due = async () =>
     parseInt(
-      (await send('GET /dashboard/cfg', manager)).data!.reminders.find(({ view }) => view === 'ctrdue')!
-        .title,
+      (await send('GET /dashboard/cfg', manager)).data!.reminders.find(
+        ({ view }) => view === 'vContractsDue',
+      )!.title,
     )
   const before = await due()
   const toRenew = async (token: string) => (await contractsFor(token)).filter((text) => text.startsWith('D-'))

@@ -48,6 +48,6 @@ export const endingPapers: Teller<Reminder> = {
     ])
     if (!ending.length) return undefined
     const title = `${ending.length} 份物流商证件、合同 30 天内到期或已过期`
-    return { icon: '🚛', title, lines: ending.slice(0, 3), view: 'logi' }
+    return { icon: '🚛', title, lines: ending.slice(0, 3), view: 'vLogiHome' }
   },
 }

@@ -35,6 +35,7 @@ import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './hand-over'
+import type { ListName, Stored } from '../../../../api/records'
 import { rowOf } from '../../../shell/requests/mirrors'
 import { marginText } from '../../../../api/sales/orders/quote-rules'
 import { yuan } from '../../../../api/money'
@@ -230,7 +231,7 @@ type Fact = [onDetail: string, onFlow: string, value: string | undefined]
 
 /** An approver who may not read the row itself gets the values of its document. */
 async function recordFacts(kind: KindWithScreen, doc: ApprovalDocument, screen: 0 | 1) {
-  const shown = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
+  const shown = (await FACTS[kind](doc))?.filter((fact) => fact[screen])
   return (
     shown?.map((fact) => [fact[screen], fact[2]] as const) ??
     Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
@@ -239,57 +240,44 @@ async function recordFacts(kind: KindWithScreen, doc: ApprovalDocument, screen: 
 
 const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
 
-const FACTS: Record<KindWithScreen, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
-  async leave(no, { vals }) {
-    const { data: row } = await rowOf('leaves', no)
-    return (
-      row && [
-        ['申请人', '申请人', row.name],
-        ['部门', '部门', row.dept],
-        ['请假类型', '请假类型', row.type],
-        ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
-        ['请假天数', '请假天数', `${row.days} 天`],
-        ['事由', '请假事由', row.reason ?? vals['请假事由']],
-      ]
-    )
-  },
-  async ot(no) {
-    const { data: row } = await rowOf('overtime', no)
-    return (
-      row && [
-        ['申请人', '申请人', row.name],
-        ['部门', '部门', row.dept],
-        ['加班日期', '加班日期', row.date],
-        ['加班时长', '加班时长', `${row.hours} 小时`],
-        ['事由', '加班事由', row.reason],
-      ]
-    )
-  },
-  async transfer(no) {
-    const { data: row } = await rowOf('transfers', no)
-    return (
-      row && [
-        ['员工', '调岗员工', row.name],
-        ['原岗位', '原部门岗位', row.from],
-        ['调入岗位', '调入部门岗位', row.to],
-        ['生效日期', '生效日期', row.date],
-        ['事由', '调岗原因', row.reason],
-        ['发起人', '', row.by],
-      ]
-    )
-  },
-  async quote(no) {
-    const { data: row } = await rowOf('quotes', no)
-    return (
-      row && [
-        ['客户', '客户', row.cus],
-        ['产品', '产品', row.prod],
-        ['综合成本', '成本', yuanIfAny(row.cost)],
-        ['系统建议', '建议价', yuanIfAny(row.sug)],
-        ['实际报价', '实际报价', yuanIfAny(row.real)],
-        ['毛利率', '毛利率', row.cost && row.real ? marginText(row.real, row.cost) : undefined],
-        ['提交人', '', row.by],
-      ]
-    )
-  },
+const factsOf =
+  <Name extends ListName>(list: Name, read: (row: Stored<Name>, doc: ApprovalDocument) => Fact[]) =>
+  async (doc: ApprovalDocument) => {
+    const { data } = await rowOf(list, doc.no)
+    return data && read(data, doc)
+  }
+
+const FACTS: Record<KindWithScreen, (doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
+  leave: factsOf('leaves', (row, { vals }) => [
+    ['申请人', '申请人', row.name],
+    ['部门', '部门', row.dept],
+    ['请假类型', '请假类型', row.type],
+    ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
+    ['请假天数', '请假天数', `${row.days} 天`],
+    ['事由', '请假事由', row.reason ?? vals['请假事由']],
+  ]),
+  ot: factsOf('overtime', (row) => [
+    ['申请人', '申请人', row.name],
+    ['部门', '部门', row.dept],
+    ['加班日期', '加班日期', row.date],
+    ['加班时长', '加班时长', `${row.hours} 小时`],
+    ['事由', '加班事由', row.reason],
+  ]),
+  transfer: factsOf('transfers', (row) => [
+    ['员工', '调岗员工', row.name],
+    ['原岗位', '原部门岗位', row.from],
+    ['调入岗位', '调入部门岗位', row.to],
+    ['生效日期', '生效日期', row.date],
+    ['事由', '调岗原因', row.reason],
+    ['发起人', '', row.by],
+  ]),
+  quote: factsOf('quotes', (row) => [
+    ['客户', '客户', row.cus],
+    ['产品', '产品', row.prod],
+    ['综合成本', '成本', yuanIfAny(row.cost)],
+    ['系统建议', '建议价', yuanIfAny(row.sug)],
+    ['实际报价', '实际报价', yuanIfAny(row.real)],
+    ['毛利率', '毛利率', row.cost && row.real ? marginText(row.real, row.cost) : undefined],
+    ['提交人', '', row.by],
+  ]),
 }

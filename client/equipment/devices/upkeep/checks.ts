@@ -10,10 +10,10 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { dayText, shortDay } from '../../../../api/times'
-import { button, link, links, step, ways, card, panel, empty, note, notes } from '../../../kit/page'
+import { button, link, links, step, ways, card, empty, note, notes } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
@@ -227,10 +227,12 @@ export async function vDevCheck(id: string) {
     })
   drawPage(
     { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },
-    panel(
-      html`<div class="form">
-        ${about.fields('by')}${answers.fields()}${about.fields('note')}${button('提交点检', submit, 'main')}
-      </div>`,
+    section(
+      '',
+      about.fields('by'),
+      answers.fields(),
+      about.fields('note'),
+      button('提交点检', submit, 'main'),
     ),
     notes('任一检查项异常将自动生成报修单并通知设备主管', `点检周期：每 ${cycle} 天一次`),
   )
