@@ -126,7 +126,7 @@ test('upgrades change only what they are there for', async () => {
   const changed = [...before].filter(([at, { value }]) => after.get(at)?.value !== value)
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
-  const renewed: string[] = []
+  const renewed = ['chainOrders.items']
   expect([...fields].sort()).toEqual(renewed)
   await app.close()
 })

@@ -22,6 +22,7 @@ test('boards are made and not bought, and what is there is used first', async ()
     await newMaterial('电阻', '个', 0.01),
     await newMaterial('面板', '片', 0, true),
   ]
+  const former = await newMaterial('旧款面板', '片', 3)
   const board = await newMaterial('主板', '片', 0)
   const bill = (product_code: string, product_name: string, sku: string, qty: number) =>
     boss.send('POST /cost/bom/save', { product_code, product_name, sku, mat_name: '', qty, loss_pct: 0 })
@@ -58,7 +59,8 @@ test('boards are made and not bought, and what is there is used first', async ()
   const lines = [
     { sku: chip, qty: 100 },
     { sku: resistor, qty: 1000 },
-    { sku: film, qty: 100 },
+    { sku: film, qty: 90 },
+    { sku: former, qty: 30 },
   ]
   for (const { sku, qty } of lines) {
     const booking = { kind: '入库', sku, qty, wh: 'WH-01', loc: '', rel: '', by: '' } as const
@@ -73,8 +75,25 @@ test('boards are made and not bought, and what is there is used first', async ()
     await tapInSheet(phone, '确定')
     await sees(phone, `${qty}/${qty} 片`)
   }
-  await phone.locator('.row').filter({ hasText: '0/100 台' }).getByRole('button', { name: '领料' }).click()
-  await expect
-    .poll(async () => (await boss.send('GET /wo/list')).list.find(({ unit }) => unit === '台'))
-    .toMatchObject({ unissued: false })
+  // The customer has sent 90 panels for 100 devices, and ten older ones take the place of the others.
+  const devices = phone.locator('.row').filter({ hasText: '0/100 台' })
+  await devices.getByRole('button', { name: '详情' }).click()
+  await press(phone, '领替代料')
+  await phone.getByLabel('替代料').selectOption({ label: '旧款面板（原料仓 · 30 片）' })
+  await tapInSheet(phone, '确认领料 · 扣减库存')
+  await sees(phone, '需 100 / 领 10 片')
+  await phone.getByRole('button', { name: '关闭' }).click()
+  await devices.getByRole('button', { name: '领料' }).click()
+  await sees(phone, '已领料 2 项')
+  await devices.getByRole('button', { name: '完工' }).click()
+  await fill(phone, { '完工数量（合格品）': '100', '实际工时 h（可选）': '40' })
+  await tapInSheet(phone, '确定')
+  await sees(phone, '100/100 台')
+  const seller = await boss.open('fn=vChain')
+  await press(seller, /^发货$/)
+  await tapInSheet(seller, '确认发货')
+  await sees(seller, '已发货 5,000')
+  // 100 boards at ¥2.10 and ten older panels at ¥3, and 40 hours at ¥45.
+  const { rows } = await boss.send('GET /prod/wo/margins')
+  expect(rows.find(({ prod }) => prod === '控制器')).toMatchObject({ material: 240, operations: 1800 })
 })

@@ -25,7 +25,7 @@ import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
-import { billsOfPayments, billsOfShipments, vouchersOfBills } from './upgrades'
+import { codesOfMadeGoods, billsOfPayments, billsOfShipments, vouchersOfBills } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -44,7 +44,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  upgrades: { billsOfPayments, billsOfShipments, vouchersOfBills },
+  upgrades: { billsOfPayments, billsOfShipments, vouchersOfBills, codesOfMadeGoods },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

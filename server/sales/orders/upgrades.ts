@@ -2,7 +2,9 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
-import type { Upgrade } from '../../base/upgrades'
+import { renewRows, type Upgrade } from '../../base/upgrades'
+import { storeValue, valueOf } from '../../warehouse/costs/values'
+import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
 import type { Bill } from './receivables/bill-rows'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
@@ -58,5 +60,41 @@ export const billsOfShipments: Upgrade = async (change) => {
     taken.set(no, (taken.get(no) ?? 0) + Math.max(0, amount))
     if (bill || amount > 0)
       await SHIPMENTS.put(change, { ...shipment, bill, ...(amount > 0 && { credited: { amount, day: at } }) })
+  }
+}
+
+/** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */
+export const codesOfMadeGoods: Upgrade = async (change) => {
+  const { sql, session } = change
+  const codes = new Map<string, string>()
+  for (const { dispatched, product_code } of (await CHAIN_ORDERS.all(change)).flatMap(({ items }) => items)) {
+    const made = dispatched?.sku && (await stockRowOf(change, dispatched.sku))
+    const own = product_code && (await stockRowOf(change, product_code))
+    if (made && product_code && made.sku !== product_code && (!own || own.unit === made.unit))
+      codes.set(made.sku, product_code)
+  }
+  await renewRows(change, CHAIN_ORDERS, (order) => {
+    const items = order.items.map((line) => {
+      const { dispatched } = line
+      return codes.has(dispatched?.sku ?? '')
+        ? { ...line, dispatched: { ...dispatched!, sku: undefined } }
+        : line
+    })
+    return items.some((line, item) => line !== order.items[item]) ? { ...order, items } : undefined
+  })
+  for (const [from, sku] of codes) {
+    const known = await stockRowOf(change, sku)
+    for (const row of await rowsOf(change, from)) {
+      const { qty = 0, loc = row.loc } = (await stockAt(change, sku, row.wh)) ?? {}
+      await storeRow(change, { ...row, ...known, wh: row.wh, loc, sku, qty: round(qty + row.qty, 6) })
+      await storeRow(change, { ...row, qty: 0 })
+    }
+    const [made, others] = [await valueOf(change, from), await valueOf(change, sku)]
+    const all = { ...others, qty: round(others.qty + made.qty, 6), cents: others.cents + made.cents }
+    await storeValue(change, sku, all)
+    await storeValue(change, from, { qty: 0, cents: 0, last: 0 })
+    const { company } = session
+    await sql`update batches set sku = ${sku} where company = ${company} and sku = ${from}`
+    await sql`update kept_goods set sku = ${sku} where company = ${company} and sku = ${from}`
   }
 }
