@@ -8,7 +8,7 @@ import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costi
 import { round, yuan } from '../../../api/money'
 import { button, callout, panel, empty, note, type View } from '../../kit/page'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/records'
-import { FULL_COST } from '../../production/orders/pieces'
+import { FULL_COST } from '../../production/orders/fields-and-marks'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, to, redraw } from '../../shell/routing/routing'

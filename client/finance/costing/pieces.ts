@@ -7,7 +7,7 @@ import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
 import { tag } from '../../kit/records'
 import type { View } from '../../kit/page'
-import { costsLocked } from '../../production/orders/pieces'
+import { costsLocked } from '../../production/orders/fields-and-marks'
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
 

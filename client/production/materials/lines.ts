@@ -9,7 +9,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { begunBy, state } from '../../shell/session/user'
 import { drawPage, show, to } from '../../shell/routing/routing'
 import { noLines } from '../structure/pieces'
-import { toMes } from './pieces'
+import { toMes } from './figures-and-marks'
 
 /** Every line with what its steps use. */
 export const loadFedLines = () => apiGet('/mat/lines')

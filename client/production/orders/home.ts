@@ -25,7 +25,7 @@ import { noLines } from '../structure/pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
-import { entries, firstStep, ofEachState, statusTag } from './pieces'
+import { entries, firstStep, ofEachState, statusTag } from './fields-and-marks'
 import { loadOpenWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 

@@ -19,7 +19,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../shell/routing/routing'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, firstStep, ofEachState, statusTag, toDispatching } from './pieces'
+import { entries, firstStep, ofEachState, statusTag, toDispatching } from './fields-and-marks'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
 

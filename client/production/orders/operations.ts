@@ -47,7 +47,15 @@ import { loadWorkers, reporterChoices, workerChoices, WORKERS } from '../floor/p
 import { hoursField, inUnitOf } from '../floor/pieces'
 import { LINES, ROUTINGS } from '../structure/records'
 import { logColumns } from '../structure/routings/pieces'
-import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, reportDone, toList } from './pieces'
+import {
+  firstOf,
+  inOwnWords,
+  machineChoices,
+  quantityField,
+  titleLine,
+  reportDone,
+  toList,
+} from './fields-and-marks'
 import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>

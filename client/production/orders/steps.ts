@@ -49,7 +49,7 @@ import {
   titleLine,
   reportDone,
   toList,
-} from './pieces'
+} from './fields-and-marks'
 import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }

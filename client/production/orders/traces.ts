@@ -19,7 +19,7 @@ import { backTo, drawPage, newest, redraw, show } from '../../shell/routing/rout
 import { state } from '../../shell/session/user'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
-import { firstStep, titleLine, toList } from './pieces'
+import { firstStep, titleLine, toList } from './fields-and-marks'
 
 declare module '../../shell/session/user' {
   interface State {

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { Routing, RoutingStep, StepInput } from '../../structure/routings'
 import type { AssemblyRouting, FinishedGood } from '../assembly/routings'
 import { goodsCost, listedPrice, rawPrice, semiCostOf } from './cost-rules'
-import { recipeCost, costAdvice, costStructure, recipeNamed, pickNeeds } from './rules'
+import { recipeCost, costAdvice, costStructure, recipeNamed, pickNeed } from './rules'
 import type { Recipe } from './recipes'
 
 const input = (sku: string, qty: number, more: Partial<StepInput> = {}): StepInput => {
@@ -172,12 +172,14 @@ test('recipes are matched by keyword, and need and cost their losses too', () =>
     undefined,
     undefined,
   ])
-  expect(pickNeeds(recipes[1]!, 200_000, () => ({ stock: 42, picked: 0 }))).toMatchObject([
+  const needsFor = (qty: number) =>
+    recipes[1]!.items.map((item) => pickNeed(recipes[1]!, item, qty, { stock: 42, picked: 0 }))
+  expect(needsFor(200_000)).toMatchObject([
     { need: 247.2, short: 205.2 },
     { need: 42, short: 0 },
   ])
   // A single piece takes its share too, however small.
-  expect(pickNeeds(recipes[1]!, 1, () => ({ stock: 42, picked: 0 }))[0]!.need).toBe(0.001236)
+  expect(needsFor(1)[0]!.need).toBe(0.001236)
   expect(recipeCost(recipes[1]!, price)).toBe(1236)
   expect(costStructure(recipes, price)).toMatchObject({
     total: 2236,

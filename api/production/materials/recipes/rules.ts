@@ -22,17 +22,15 @@ export const withLoss = ({ qty, loss }: Pick<RecipeItem, 'qty' | 'loss'>) => qty
 /** What so much of the product takes of an item. */
 export const itemNeed = ({ base }: Recipe, item: RecipeItem, qty: number) => (withLoss(item) * qty) / base
 
-/** Each item of a pick for that quantity: what is left to pick, against what the raw store holds of its code. */
-export function pickNeeds(
+/** What is left to pick of an item for that quantity, against what the stores hold of its code. */
+export function pickNeed(
   recipe: Recipe,
+  item: RecipeItem,
   qty: number,
-  amountsOf: (sku: string) => Pick<PickNeed, 'picked' | 'stock'>,
+  { picked, stock }: Pick<PickNeed, 'picked' | 'stock'>,
 ) {
-  return recipe.items.map((item) => {
-    const { picked, stock } = amountsOf(item.sku)
-    const need = handedOut(Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0), item.unit)
-    return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
-  })
+  const need = handedOut(Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0), item.unit)
+  return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
 }
 
 /** What was picked of a material, or in its place. */

@@ -38,7 +38,7 @@ import {
   usableStock,
 } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
-import { firstOf, quantityField } from '../../orders/pieces'
+import { firstOf, quantityField } from '../../orders/fields-and-marks'
 import { semiChoices, tellBooked } from './line-side'
 import {
   fixed,
@@ -50,7 +50,7 @@ import {
   noRegister,
   stacked,
   toLineWork,
-} from '../pieces'
+} from '../figures-and-marks'
 import { ASSEMBLY_ROUTINGS } from '../records'
 import { seenOf } from '../../../kit/edits'
 

@@ -25,10 +25,10 @@ import { takeBack } from '../../../shell/requests/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { lowCodes, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
-import { quantityField, titleLine } from '../../orders/pieces'
+import { quantityField, titleLine } from '../../orders/fields-and-marks'
 import { mayTakeBack } from '../../mistyped'
 import { ROUTINGS } from '../../structure/records'
-import { nameCell, plus, stacked, toLineWork } from '../pieces'
+import { nameCell, plus, stacked, toLineWork } from '../figures-and-marks'
 import { seenOf } from '../../../kit/edits'
 
 export function semiChoices() {

@@ -37,9 +37,9 @@ import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
-import { firstOf } from '../../orders/pieces'
+import { firstOf } from '../../orders/fields-and-marks'
 import { isTouched } from '../../structure/pieces'
-import { fixed, goodsChoices, hourly, marks, money, noRegister, toLineWork } from '../pieces'
+import { fixed, goodsChoices, hourly, marks, money, noRegister, toLineWork } from '../figures-and-marks'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {

@@ -12,8 +12,8 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
 import { MATERIALS } from '../../../warehouse/materials/records'
-import { costsLocked } from '../../orders/pieces'
-import { costText, fixed, masterPrice, nameCell, noRecipes, toMaster } from '../pieces'
+import { costsLocked } from '../../orders/fields-and-marks'
+import { costText, fixed, masterPrice, nameCell, noRecipes, toMaster } from '../figures-and-marks'
 
 type Share = ReturnType<typeof costStructure>['materials'][number]
 

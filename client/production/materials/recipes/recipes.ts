@@ -17,7 +17,7 @@ import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
-import { firstOf, toList } from '../../orders/pieces'
+import { firstOf, toList } from '../../orders/fields-and-marks'
 import {
   costText,
   headed,
@@ -29,7 +29,7 @@ import {
   priced,
   stacked,
   toMaster,
-} from '../pieces'
+} from '../figures-and-marks'
 import { pickInstead } from './substitutes'
 
 const pricedCost = (yuan: number) => priced(costText(yuan))

@@ -11,8 +11,8 @@ import { ifMay, state } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, to } from '../../../shell/routing/routing'
-import { costsLocked } from '../../orders/pieces'
-import { fixed, headed, marks, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
+import { costsLocked } from '../../orders/fields-and-marks'
+import { fixed, headed, marks, money, nameCell, noRegister, stacked, toLineWork } from '../figures-and-marks'
 
 export async function vSemiCost() {
   const head = { back: toLineWork(), title: '🧮 半成品成本结转', sub: '按工艺路线自动推算 · 与手工单价对比' }

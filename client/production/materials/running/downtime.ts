@@ -20,7 +20,7 @@ import { drawPage, here, redraw, to } from '../../../shell/routing/routing'
 import { takeBack } from '../../../shell/requests/taking-back'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
-import { stateDot, toMes } from '../pieces'
+import { stateDot, toMes } from '../figures-and-marks'
 import { STEP_RUN_STATE, stepState } from '../records'
 
 const stopsReach = reach()

@@ -22,9 +22,9 @@ import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
-import { costsLocked } from '../../orders/pieces'
+import { costsLocked } from '../../orders/fields-and-marks'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap, wayToInputs } from '../lines'
-import { headed, money, nameCell } from '../pieces'
+import { headed, money, nameCell } from '../figures-and-marks'
 
 export async function vLineTotal(lineId?: string) {
   const title = '🔌 能耗与人工汇总'

@@ -21,7 +21,7 @@ import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine, wayToInputs } from '../lines'
-import { marks, stacked, stateDot, toMes } from '../pieces'
+import { marks, stacked, stateDot, toMes } from '../figures-and-marks'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
 const TITLE = '🗺️ 产线模拟图'

@@ -20,7 +20,7 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw } from '../../../shell/routing/routing'
 import { named } from '../../../warehouse/stock/pieces'
 import { LINES } from '../../structure/records'
-import { headed, nameCell, plus, stacked, toMes } from '../pieces'
+import { headed, nameCell, plus, stacked, toMes } from '../figures-and-marks'
 import { loadWeights } from './usage'
 
 const auditsReach = reach()

@@ -15,7 +15,7 @@ import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import { placeOf, WAREHOUSES } from '../../../warehouse/stock/records'
-import { headed, masterPrice, money, nameCell, priced, toMaster } from '../pieces'
+import { headed, masterPrice, money, nameCell, priced, toMaster } from '../figures-and-marks'
 
 const WAYS = [
   ['优先投产', '优先投产（安排工单消耗）'],

@@ -27,7 +27,7 @@ import { drawPage, here, redraw, show, to } from '../../../shell/routing/routing
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs, wayToSteps } from '../lines'
-import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from '../pieces'
+import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from '../figures-and-marks'
 import { STEP_RUN_STATE, stepState } from '../records'
 
 const hoursLeft = (hours: number, text = `${fmt(hours)} h`) =>

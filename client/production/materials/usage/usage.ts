@@ -18,7 +18,7 @@ import { drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap, wayToInputs } from '../lines'
-import { fixed, headed, runningOrNot } from '../pieces'
+import { fixed, headed, runningOrNot } from '../figures-and-marks'
 import { STEP_RUN_STATE, stepState } from '../records'
 
 export async function vMatTime(lineId?: string) {

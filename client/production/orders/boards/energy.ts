@@ -7,7 +7,7 @@ import { table } from '../../../kit/table'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
-import { wholeYuan } from '../pieces'
+import { wholeYuan } from '../fields-and-marks'
 
 const MEASURES = [
   ['空压机群控', '空压机加装群控联机，避免多台同时空载运行，预计节电 8%-12%', '约 ¥1,100/月'],

@@ -14,7 +14,7 @@ import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { named } from '../../../warehouse/stock/pieces'
 import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
-import { firstStep, statusTag } from '../pieces'
+import { firstStep, statusTag } from '../fields-and-marks'
 import './gantt.css'
 
 const BAR: Record<LineState, string> = { 运行: 'blue', 待机: 'gray', 停机维护: 'red' }

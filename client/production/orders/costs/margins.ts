@@ -14,7 +14,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { named } from '../../../warehouse/stock/pieces'
-import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
+import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../fields-and-marks'
 
 const marginsReach = reach()
 

@@ -8,7 +8,7 @@ import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
-import { toList, wholeYuan } from '../pieces'
+import { toList, wholeYuan } from '../fields-and-marks'
 
 const overrunsReach = reach()
 

@@ -24,7 +24,7 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
-import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
+import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../fields-and-marks'
 import { loadWorkOrder } from '../records'
 
 /** What a unit sells for in the demonstration company when its work order names no price. */

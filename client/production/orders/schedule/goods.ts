@@ -10,7 +10,7 @@ import { backTo, to } from '../../../shell/routing/routing'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
-import { askQuantity, drawUnlocked, toastIfKept, TOO_MANY } from './pieces'
+import { askQuantity, drawUnlocked, toastIfKept, TOO_MANY } from './on-this-device'
 import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 

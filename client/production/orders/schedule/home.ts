@@ -11,7 +11,7 @@ import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { advance, askReason, deleteOrder, NEXT_STATUS, openOrderForm, openReport } from './orders'
-import { drawUnlocked } from './pieces'
+import { drawUnlocked } from './on-this-device'
 import { PLANNED_ORDERS } from './records'
 import type { PlannedOrder } from './types'
 

@@ -9,8 +9,8 @@ import { worded } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { here, redraw } from '../../../shell/routing/routing'
 import { DEVICES } from '../../../equipment/devices/records'
-import { firstOf } from '../pieces'
-import { finish } from './pieces'
+import { firstOf } from '../fields-and-marks'
+import { finish } from './on-this-device'
 import {
   addFinished,
   addSemiFinished,

@@ -19,7 +19,7 @@ import { show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { hoursField, inUnitOf } from '../../floor/pieces'
 import { waitingKey } from '../../floor/record-keys'
-import { firstStep } from '../../orders/pieces'
+import { firstStep } from '../../orders/fields-and-marks'
 import { note, subheading } from '../pieces'
 import { undoReport } from '../../mistyped'
 

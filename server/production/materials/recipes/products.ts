@@ -9,7 +9,6 @@ import { recipeNamed, withLoss } from '../../../../api/production/materials/reci
 import type { Recipe, RecipeItem } from '../../../../api/production/materials/recipes/recipes'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
-import type { BillLine } from '../../../../api/sales/orders/mrp'
 import { perPiece } from '../../../../api/sales/orders/rules'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { billsOf, needsOf } from '../../../sales/orders/materials/product-bills'
@@ -20,28 +19,29 @@ import { stockRows } from '../../../warehouse/stock/rows'
 import { demoRegister } from '../assembly/demo'
 import { demoRecipes } from './demo'
 
-export async function allRecipes(reading: InCompany): Promise<Recipe[]> {
-  const goods = await goodsOf(reading)
-  const bills = [...(await billsOf(reading))].map(([code, lines]): Recipe => {
-    const { name, unit } = goods(code, lines.at(-1)!.product_name)
-    const items = lines.map((line) => itemOf(line, goods))
-    return { code, prod: name, unit, base: 1, items }
-  })
-  return [...(isDemoCompany(reading) ? demoRecipes() : []), ...bills]
-}
+export const allRecipes = async (reading: InCompany) => [
+  ...(isDemoCompany(reading) ? demoRecipes() : []),
+  ...(await billedRecipes(reading)),
+]
 
 /** The goods that can be assembled. */
 export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]> {
-  const goods = await goodsOf(reading)
-  const bills = [...(await billsOf(reading))].map(([sku, lines]): FinishedGood => ({
-    sku,
-    ...goods(sku, lines.at(-1)!.product_name),
-    items: lines.map((line) => {
-      const { sku, name, unit, ...item } = itemOf(line, goods)
-      return { sku, name, per: round(withLoss(item), 6), unit }
-    }),
-  }))
+  const bills = (await billedRecipes(reading)).map(({ code: sku, prod: name, unit, items }) => {
+    const parts = items.map((item) => ({ ...item, per: round(withLoss(item), 6) }))
+    return { sku, name, unit, items: parts.map(({ sku, name, per, unit }) => ({ sku, name, per, unit })) }
+  })
   return [...(isDemoCompany(reading) ? demoRegister() : []), ...bills]
+}
+
+async function billedRecipes(reading: InCompany) {
+  const goods = await goodsOf(reading)
+  return [...(await billsOf(reading))].map(([code, lines]): Recipe => {
+    const { name, unit } = goods(code, lines.at(-1)!.product_name)
+    const items = lines.map(({ sku, mat_name, qty, loss_pct: loss }) => {
+      return { sku, ...goods(sku, mat_name), qty, loss }
+    })
+    return { code, prod: name, unit, base: 1, items }
+  })
 }
 
 /** All that the work order's product takes. Its base is the whole sales order, as production counts it. */
@@ -67,12 +67,6 @@ export async function recipesOf(reading: InCompany, loaded: ReadonlyMap<string, 
     const base = sum(lines, (line) => line.qty / perPiece(line))
     return { code: [...codes].join('、'), prod, unit, base, items }
   }
-}
-
-type Goods = Awaited<ReturnType<typeof goodsOf>>
-
-function itemOf({ sku, mat_name, qty, loss_pct }: BillLine, goods: Goods): RecipeItem {
-  return { sku, ...goods(sku, mat_name), qty, loss: loss_pct }
 }
 
 /** Finds what a code is called today, and the unit in which it is kept. */

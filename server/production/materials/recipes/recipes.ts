@@ -1,6 +1,6 @@
 /** The recipes, and the pick of all that a work order's products need. */
 import { round, sum } from '../../../../api/money'
-import { pickedOf, pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
+import { pickedOf, pickNeed, shortages } from '../../../../api/production/materials/recipes/rules'
 import {
   type PickNeed,
   type Recipe,
@@ -11,7 +11,6 @@ import {
 import type { MaterialPick, WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
-import type { StockRow } from '../../../../api/warehouse/stock'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { momentOf } from '../../../base/twins'
@@ -142,25 +141,18 @@ async function needsOf(
   { no, qty }: Pick<WorkOrder, 'no' | 'qty'>,
   wh?: string,
 ) {
-  const rows = new Map<string, StockRow[]>()
-  for (const { sku } of recipe.items) rows.set(sku, await storedRows(reading, sku, wh))
   const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
-  const amounts = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
-  for (const item of recipe.items) {
-    const { sku } = item
-    amounts.set(sku, {
-      picked: await totalIn(reading, item, pickedOf(picks, sku)),
-      stock: await totalIn(reading, item, rows.get(sku)),
-    })
-  }
   const storeName = await warehouseNames(reading)
-  const needs = pickNeeds(recipe, qty, (sku) => amounts.get(sku)!)
-  return needs.map((each) => {
-    const own = rows.get(each.sku) ?? []
+  const needs: PickNeed[] = []
+  for (const item of recipe.items) {
+    const own = await storedRows(reading, item.sku, wh)
+    const picked = await totalIn(reading, item, pickedOf(picks, item.sku))
+    const stock = await totalIn(reading, item, own)
     const held = own.some((row) => row.qty) ? own.filter((row) => row.qty) : own.slice(0, 1)
     const loc = held.map((row) => `${storeName(row.wh)} ${row.loc}`.trim()).join('、')
-    return { ...each, loc: loc || undefined }
-  })
+    needs.push({ ...pickNeed(recipe, item, qty, { picked, stock }), loc: loc || undefined })
+  }
+  return needs
 }
 
 /** What the stores, or the one that is named, hold of a code for use. What lies at the line has been issued already. */
@@ -171,7 +163,7 @@ const storedRows = async (reading: InCompany, sku: string, only?: string) =>
 async function totalIn(
   reading: InCompany,
   { sku, unit }: RecipeItem,
-  amounts: readonly { qty: number; unit?: string }[] = [],
+  amounts: readonly { qty: number; unit?: string }[],
 ) {
   let total = 0
   for (const each of amounts) total += (await inStockUnitIfKnown(reading, each, { sku, unit })) ?? 0
