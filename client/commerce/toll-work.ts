@@ -93,8 +93,7 @@ function orderRow(order: TollOrder) {
     text: [
       order_no,
       `材料：${material || '—'}`,
-      html`来料 ${in_qty}${unit} · 已领 ${used_qty} · 产出 ${out_qty} · 损耗 ${loss_qty}<span
-          class="toll-loss"
+      html`来料 ${in_qty}${unit} · 已领 ${used_qty} · 产出 ${out_qty} · 损耗 ${loss_qty}<span class="whole"
           >（${loss}）</span
         >`,
       dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),

@@ -14,8 +14,8 @@ import type { Check } from '../base/subsystem'
 import { type Entry, isSame } from '../base/twins'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import { type Bill, billLabel, receivableRows } from '../sales/orders/receivables/bill-rows'
-import { changeBill, lowerBills, raiseReceivable } from '../sales/orders/receivables/bills'
+import { receivableRows } from '../sales/orders/receivables/bill-rows'
+import { lowerBills, raiseReceivable } from '../sales/orders/receivables/bills'
 
 interface Done {
   id: number
@@ -51,7 +51,6 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
         const name = customer?.name ?? order.customer
         const amount = round(fee - billed)
         if (amount > 0) {
-          await numberTypedBill(change, order, amount)
           const bill_date = closingDay(done_day.slice(0, 7) || thisMonth())
           const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
           const sale = { party, customer: name, order_no, due_date, bill_date }
@@ -146,19 +145,4 @@ export async function lowerFee(
 ) {
   const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
   await lowerBills(change, bills, toCents(amount))
-}
-
-/** Somebody may have typed the receivable without the order's number. With it, the order's own bill takes its place. */
-async function numberTypedBill(
-  change: InCompany & { entry?: Entry },
-  { party, customer, order_no }: Done,
-  amount: number,
-) {
-  const [typed] = await change.sql<Bill>`select * from receivables
-    where company = ${change.session.company} and party = ${party} and (party <> '' or customer = ${customer})
-      and typed_by <> '' and order_no = '' and amount = ${toCents(amount)} order by id desc limit 1`
-  if (!typed) return
-  const question = `${typed.typed_by} 已登记过应收 ${billLabel(typed)}。是加工单 ${order_no} 的加工费吗？`
-  if (await isSame(change, { id: `bill ${typed.id}`, question, same: '同一笔' }))
-    await changeBill(change, typed, { ...typed, order_no })
 }

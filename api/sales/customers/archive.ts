@@ -40,6 +40,8 @@ export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
   products: (Product & Stamps)[]
   contracts: (Contract & Stamps)[]
   documents: LinkedDocument[]
+  /** How many shipments a customer has, and how many of them have left. */
+  shipments: { all: number; gone: number }
 }
 
 /** A record as pickers offer it. Of a customer that the caller may not open, there are only names and tag. */

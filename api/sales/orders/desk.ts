@@ -227,8 +227,6 @@ export interface DeskApi {
     data: Record<'ordered' | 'paid', { count: number; amount: number }> &
       Record<'shipments' | 'shipped' | 'payments' | 'due', number>
   }
-  /** `?id=`. What the ERP shows of a customer beside its file. */
-  'GET /sales/customer': { data: { shipments: number; shipped: number } }
   'POST /bizdata/customer/save': {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }

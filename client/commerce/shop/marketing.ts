@@ -6,7 +6,7 @@ import type { DataOf } from '../../../api/contract'
 import { button, link, callout, card, type View, dotted } from '../../kit/page'
 import { askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { row, rows } from '../../kit/records'
+import { row, rows, tinted } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
@@ -131,8 +131,7 @@ export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
   }
 }
 
-const stars = (rating: number) =>
-  html`<span class="shop-stars">${'★'.repeat(Math.min(5, Math.round(rating)))}</span>`
+const stars = (rating: number) => tinted('★'.repeat(Math.min(5, Math.round(rating))), 'amber')
 
 function reviewRow({ id, name, rating, content, reply, d }: Review) {
   const answerReview = async () => {

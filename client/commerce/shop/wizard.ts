@@ -4,6 +4,7 @@ import { button } from '../../kit/page'
 import { ask, layer } from '../../kit/dialogs'
 import { redraw } from '../../shell/routing/routing'
 import { chooseTrade, firstProducts, nameShop, type Opening, share, type Wizard } from './wizard-steps'
+import { progress } from '../../kit/records'
 
 export async function shWizard(): Promise<void> {
   let step = 0
@@ -45,15 +46,13 @@ export async function shWizard(): Promise<void> {
     const close = async () =>
       step === 3 ? box.close() : (await ask('退出向导？已填写的内容不保存')) && leave()
     return html`<div class="stacked">
-      <div class="wizard-steps" role="img" aria-label="第 ${step + 1} 步，共 4 步">
-        ${steps.map((_, at) => html`<i class=${at <= step ? 'on' : ''}></i>`)}
-      </div>
+      ${progress(step + 1, steps.length)}
       <div>
         <div class="sheet-head">
           <h2>${title}</h2>
           <button class="icon" aria-label="关闭" @click=${close}>×</button>
         </div>
-        <p class="shop-hint">${sub}</p>
+        <p class="note">${sub}</p>
       </div>
       ${body()}
     </div>`

@@ -41,7 +41,7 @@ import { activeMembers, checkedName } from '../../org/people'
 import { dropFile, keepFile } from '../../base/files'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { ordersOf } from '../orders/orders'
-import { PAYMENTS } from '../orders/records'
+import { PAYMENTS, shippedTo } from '../orders/records'
 import { inRowNames } from './former-names'
 import {
   addCustomer,
@@ -55,6 +55,8 @@ import {
 } from './parties'
 import { addRow, CONTRACTS, FOLLOWS, inOneHistory, newestFirst, PRODUCTS, VISITS } from './records'
 import { purchaseDocuments } from './trade'
+import { belongsTo } from '../../../api/sales/orders/rules'
+import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
@@ -83,6 +85,7 @@ export const archive: Endpoints<ArchiveApi> = {
       if (!stored) return null
       const party = (await teamsNow(reading))(stored)
       if (!mayOpenParty(party, reading.session)) return { lockedBy: party.owner }
+      const shipments = (await shippedTo(reading)).filter(belongsTo(party))
       return {
         party,
         ...(await contactsWith(reading, id)),
@@ -91,6 +94,10 @@ export const archive: Endpoints<ArchiveApi> = {
         orders: await ordersOf(reading, party),
         receipts: await newestFirst(reading, PAYMENTS, id),
         documents: isCustomer(party) ? [] : await purchaseDocuments(reading, party),
+        shipments: {
+          all: shipments.length,
+          gone: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
+        },
       }
     },
   },

@@ -7,8 +7,7 @@ import { type Customer, PartyId } from '../../../api/sales/customers/parties'
 import { archiveTotals, cusDue, mayOpenParty, pickerNames } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
-import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
-import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
+import { cusAging } from '../../../api/sales/orders/rules'
 import { Saving } from '../../../api/schemas'
 import { declared, edited, trimmed } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -20,7 +19,7 @@ import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './receivables/owed'
 import { invoicedByOrder } from './receivables/invoices'
 import { goodsOf } from './chain/store'
-import { CHAIN_ORDERS, ERP, ERP_EDIT, shippedTo } from './records'
+import { CHAIN_ORDERS, ERP, ERP_EDIT } from './records'
 
 type Own =
   | 'GET /sales/accounts'
@@ -29,7 +28,6 @@ type Own =
   | 'GET /sales/customer-orders'
   | 'GET /sales/invoice-titles'
   | 'GET /sales/account-totals'
-  | 'GET /sales/customer'
   | 'POST /bizdata/customer/save'
 
 /** The demonstration has no such figures: its ages are estimated. */
@@ -126,19 +124,6 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         amt: sum(customers, ({ amt }) => amt),
         back: sum(customers, ({ back }) => back),
         due: sum(customers, cusDue),
-      }
-    },
-  },
-
-  'GET /sales/customer': {
-    right: 'member',
-    async run(reading) {
-      const customer =
-        (await CUSTOMERS.seen(reading, reading.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
-      const shipments = (await shippedTo(reading)).filter(belongsTo(customer))
-      return {
-        shipments: shipments.length,
-        shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }
     },
   },

@@ -98,7 +98,7 @@ function previewOf({ rows: all, hasHeader, unknown, unread }: Sheet) {
           row({ title: name, end: `¥${price?.replace(/^[¥￥]/, '') || 0} · ${cat || '-'}` }),
         )
       : nothing,
-    all.length > PREVIEWED ? html`<p class="shop-hint">仅预览前 8 条，共 ${all.length} 条</p>` : nothing,
+    all.length > PREVIEWED ? html`<p class="note">仅预览前 8 条，共 ${all.length} 条</p>` : nothing,
   ]
 }
 

@@ -166,7 +166,7 @@ function chooseExport(shop: Shop) {
           批量导入，选这个文件即可。
         </p>
         ${rows(TARGETS, ([key, title]) => row({ title, end: '下载 CSV', open: () => exportProducts(shop, key, box) }))}
-        <p class="shop-hint">
+        <p class="note">
           说明：平台字段各家不同，这里按常见格式生成。若平台提示列名不匹配，用平台自己的模板改表头即可，数据都在。
         </p>
       </div>`,

@@ -61,7 +61,7 @@ function lineView(line: Line, change: (...next: Line[]) => void) {
   return html`<div class="recipe-line">
     <div>
       <b>${name}${unit && ` /${unit}`}</b>
-      <p class="shop-hint">现有 ${stock}</p>
+      <p class="note">现有 ${stock}</p>
     </div>
     <input
       class="search"

@@ -25,7 +25,7 @@ export function vShopPlat() {
             <p>③ 在开放平台后台把授权回调地址填为</p>
             <p class="shop-address">${CALLBACK}</p>
             <p>④ 完成商家授权后即可自动同步商品订单</p>
-            <p class="shop-hint">暂时没申请下来也没关系——先用「批量导入」手动导，一样能卖货。</p>`,
+            <p class="note">暂时没申请下来也没关系——先用「批量导入」手动导，一样能卖货。</p>`,
         ),
         content,
       ),

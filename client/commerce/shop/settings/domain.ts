@@ -66,7 +66,7 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
       '第一步：去域名商配置解析',
       html`<div class="stacked">
         ${facts(['类型：', 'A 记录'], ['主机记录：', '@ 和 www'], ['记录值：', ip || '平台尚未设置服务器地址'])}
-        <p class="shop-hint">在阿里云/腾讯云/新网等域名后台设置</p>
+        <p class="note">在阿里云/腾讯云/新网等域名后台设置</p>
         ${ifMay('shop.edit', [
           actions(button('检查解析', check), button('一键配置', apply, 'main')),
           result,
@@ -81,7 +81,7 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
       card(
         '🌐 绑定独立域名',
         html`<div class="stacked">
-          <p class="shop-hint">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
+          <p class="note">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
           ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : ifMay('shop.edit', entry.view('保存域名', save))}
         </div>`,
       ),

@@ -23,7 +23,7 @@ export function alipayPage(): Body<DataOf<'GET /shop/pay/status'>> {
       card(
         '💰 在线收款',
         html`<div class="stacked">
-          <p class="shop-hint">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
+          <p class="note">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
           ${enabled ? callout(`✅ 在线收款已开通\n商户应用ID：${auth_app_id}\n开通时间：${at}`, 'green') : callout('⚠️ 尚未开通\n客户只能「到店付/货到付款」', 'amber')}
           ${ifMay('shop.edit', button('🔵 去支付宝开通收款', openAuthorisation, 'main'))}
           ${button('刷新状态', redraw)}
@@ -78,7 +78,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
       card(
         '💚 微信收款',
         html`<div class="stacked">
-          <p class="shop-hint">绑定微信商户号后，客户可微信扫码付款，钱直接进你的微信商户账户</p>
+          <p class="note">绑定微信商户号后，客户可微信扫码付款，钱直接进你的微信商户账户</p>
           ${configured ? callout('✅ 平台微信支付已就绪\n填入你的微信商户号即可开通', 'green') : callout('⚠️ 平台尚未开通微信支付服务商\n请联系平台管理员配置', 'red')}
           ${ifMay('shop.edit', entry.view('绑定微信商户号', bind))}
         </div>`,

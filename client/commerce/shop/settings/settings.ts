@@ -91,7 +91,7 @@ function ways({ slug }: Shop, { open }: Around) {
     card(
       '你的店铺网址',
       html`<p class="shop-address">${address}</p>
-        <p class="shop-hint">客户打开这个网址就能浏览商品、下单。收藏后下次直接进入，不用再去美团找。</p>`,
+        <p class="note">客户打开这个网址就能浏览商品、下单。收藏后下次直接进入，不用再去美团找。</p>`,
     ),
   ]
 }

@@ -104,7 +104,7 @@ function syncShops(shops: ListedShop[], current: Shop | null) {
     '🔄 一键同步网店',
     (box) =>
       html`<div class="stacked">
-        <p class="shop-hint">把一个店的商品/分类/优惠券/设置同步到其他店</p>
+        <p class="note">把一个店的商品/分类/优惠券/设置同步到其他店</p>
         ${sync.view(
           '开始同步',
           (values) => {

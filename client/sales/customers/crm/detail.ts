@@ -107,6 +107,7 @@ function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }:
 }
 
 function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
+  const edit = (product?: Product) => () => editProduct(id, changed, product)
   return countedRows(
     '销售产品',
     products,
@@ -114,17 +115,10 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
       row({
         title: product.name,
         text: dotted(product.spec, product.moq && `起订 ${product.moq}`),
-        end: html`${priceText(product)}
-        ${ifMay(
-          'crm.edit',
-          link('改', () => editProduct(id, changed, product)),
-        )}`,
+        end: html`${priceText(product)} ${ifMay('crm.edit', link('改', edit(product)))}`,
       }),
     '暂无协议产品',
-    ifMay(
-      'crm.edit',
-      link('＋ 添加', () => editProduct(id, changed)),
-    ),
+    ifMay('crm.edit', link('＋ 添加', edit())),
   )
 }
 

@@ -6,9 +6,6 @@ import { paidShare } from '../../../../api/sales/orders/rules'
 import { actions, button, card, panel, facts } from '../../../kit/page'
 import { kpi, kpis, tinted } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
-import { ready } from '../../../shell/requests/service'
-import { apiGet, settled } from '../../../shell/requests/rest'
-import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { openFile } from '../../customers/archive/context'
 import { ownerFact } from '../../customers/archive/owners'
 import { productsSection } from '../../customers/archive/products'
@@ -17,12 +14,12 @@ import { contractsSection } from '../../customers/contracts/contracts'
 import { dialAddress } from '../../customers/party-details'
 import { orderTable, paymentTable } from '../tables'
 import { creditColour, creditUse, customerTags } from './list'
+import { drawPage, backTo, show } from '../../../shell/routing/routing'
 
 export async function vCustomerDetail(id: string) {
-  const counting = settled(apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return
-  const [{ shipments, shipped }] = await ready([], counting)
+  const { all, gone } = file.shipments
   const customer = file.party
   const { name, type, term, credit, contact, phone, addr, remark, amt, back, cnt } = customer
   const due = cusDue(customer)
@@ -60,7 +57,7 @@ export async function vCustomerDetail(id: string) {
           use === undefined ? '信用额度不限' : `信用占用 ${use}%`,
           due ? 'wn' : '',
         ),
-        kpi('发货单', shipments, '笔', `已发 ${shipped} 笔`),
+        kpi('发货单', all, '笔', `已发 ${gone} 笔`),
       ),
     ),
     visitsSection(file, 'erp'),

@@ -73,21 +73,23 @@ export async function typedAsReceived(
 
 /**
  * Bills that were typed for an order before its goods left. One of this delivery's amount, or of all that is left of
- * the order, is for these goods; about any other, the user is asked.
+ * the order, is for these goods; about any other, the user is asked, and about one of this amount that names no order.
  */
 export async function billedAhead(
   change: Entering,
-  { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
+  { party, customer, order_no }: Pick<Bill, 'party' | 'customer' | 'order_no'>,
   cents: number,
   rest: number,
 ) {
   const { sql, session } = change
   const typed = await sql<Bill>`select * from receivables
-    where company = ${session.company} and party = ${party} and order_no = ${order_no} and typed_by <> '' order by id`
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer}) and typed_by <> ''
+      and (order_no = ${order_no} or order_no = '' and amount = ${cents}
+        and (bill_date = '' or bill_date >= ${dayText(-NEAR)})) order by id`
   const own = []
   for (const bill of order_no ? typed : []) {
-    const question = `${bill.typed_by} 已为这张订单登记${label(bill)}。是这次发货的货款吗？`
-    const isMeant = bill.amount === cents || bill.amount === rest
+    const question = `${bill.typed_by} 已登记${label(bill)}。是 ${order_no} 这次的货款吗？`
+    const isMeant = bill.order_no && (bill.amount === cents || bill.amount === rest)
     if (
       isMeant ||
       (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款', right: READ }))
