@@ -223,7 +223,3 @@ export function workModeTip(mode: string) {
   if (mode === '人工') return '纯人工：不耗设备电，全靠人做（装机可填 0）'
   return '人机配合：设备 + 人同时投入，定员与装机都计成本'
 }
-
-export function lineOfRouting(routing: Pick<Routing, 'lineId'> | undefined) {
-  return routing?.lineId ?? '—'
-}

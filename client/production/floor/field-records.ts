@@ -17,7 +17,7 @@ import { WAREHOUSES, WSTOCK, usableStock, usableStores } from '../../warehouse/s
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
-import { decidedTag, decisionButtons, enteredAt } from './pieces'
+import { decidedTag, decisionButtons, enteredAt } from './labels'
 import { waitingKey } from './record-keys'
 
 const KINDS = {

@@ -1,8 +1,9 @@
 /** The choice of the work order on which a step's pieces count. */
+import { ifReached } from './records'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { fmt } from '../../kit/records'
 import { field } from '../../kit/form'
-import { apiGet, settled } from '../../shell/requests/rest'
+import { apiGet } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
 
 const NONE = '—'
@@ -40,11 +41,9 @@ export function orderChosen(orders: readonly StepOrder[], chosen?: string) {
   return chosen === NONE ? '' : chosen
 }
 
-/** The work orders that fit a step. Its page opens without them too, where there is no network. */
-export async function loadOrdersAt(code: string) {
-  const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
-  return { ok: true as const, data: reply.data ?? [] }
-}
+/** The work orders that fit a step. */
+export const loadOrdersAt = (code: string) =>
+  ifReached(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`), [])
 
 interface DispatchForm {
   draft: { wo?: string; qty?: number }

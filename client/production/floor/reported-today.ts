@@ -1,4 +1,5 @@
 /** What was reported today already, as a form tells it beside the worker's name: nobody enters the same again unawares. */
+import { ifReached } from './records'
 import { dayText } from '../../../api/times'
 import { sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -6,17 +7,13 @@ import { groupBy } from '../../../api/groups'
 import { dotted } from '../../kit/page'
 import { fmt } from '../../kit/records'
 import { windowOf } from '../../shell/requests/mirrors'
-import { settled } from '../../shell/requests/rest'
 
-/** For `ready`. A form works without them, where there is no network. */
-export async function loadReportedToday() {
-  const reply = await settled(windowOf('procLogs', { during: dayText() }))
-  return { ok: true as const, data: reply.data?.rows ?? [] }
-}
+export const loadReportedToday = () =>
+  ifReached(windowOf('procLogs', { during: dayText() }), { rows: [], more: false })
 
 /** What the worker, of whom a form may know only the name, has at one step of a routing. */
 export function reportedToday(
-  logs: readonly ProcessLog[],
+  { rows: logs }: { rows: readonly ProcessLog[] },
   at: Pick<ProcessLog, 'rt' | 'stepId'>,
   worker: { id?: string; name?: string },
 ) {

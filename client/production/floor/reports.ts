@@ -32,7 +32,7 @@ import { redraw, drawPage, here, show } from '../../shell/routing/routing'
 import { firstStep } from '../orders/fields-and-marks'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { decidedTag, decisionButtons, enteredAt, hoursField, inUnitOf } from './pieces'
+import { decidedTag, decisionButtons, enteredAt, hoursField, inUnitOf } from './labels'
 import { jobKey, waitingKey } from './record-keys'
 
 interface Job {

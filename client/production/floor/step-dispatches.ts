@@ -17,7 +17,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing/routing'
 import { routingOf, ROUTINGS } from '../structure/records'
-import { quantity, stepTitle } from './pieces'
+import { quantity, stepTitle } from './labels'
 import { dispatchOrders } from './order-field'
 import { loadWorkers, workerChoices, WORKERS } from './people'
 

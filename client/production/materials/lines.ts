@@ -8,7 +8,7 @@ import { field, form, section } from '../../kit/form'
 import { apiGet } from '../../shell/requests/rest'
 import { begunBy, state } from '../../shell/session/user'
 import { drawPage, show, to } from '../../shell/routing/routing'
-import { noLines } from '../structure/pieces'
+import { noLines } from '../structure/layout'
 import { toMes } from './figures-and-marks'
 
 /** Every line with what its steps use. */

@@ -44,9 +44,9 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
 import { loadWorkers, reporterChoices, workerChoices, WORKERS } from '../floor/people'
-import { hoursField, inUnitOf } from '../floor/pieces'
+import { hoursField, inUnitOf } from '../floor/labels'
 import { LINES, ROUTINGS } from '../structure/records'
-import { logColumns } from '../structure/routings/pieces'
+import { logColumns } from '../structure/routings/log-columns'
 import {
   firstOf,
   inOwnWords,

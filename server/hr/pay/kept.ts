@@ -2,12 +2,12 @@
  * What is stored of payslips. Until somebody submits a slip, that is only what people typed on it: its figures are
  * reckoned whenever it is read.
  */
+import { states } from '../../base/database'
 import { stateOf } from '../../../api/approval/documents/record'
 import { FIGURE_KEYS, payFigures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
-import { statesWith } from '../../../api/states'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 
@@ -93,16 +93,12 @@ export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
       data = excluded.data`
 }
 
-const PAID = statesWith(PAYSLIP_STATES, 'paid')
-  .map((st) => `[${st}]`)
-  .join('')
-
 /** What each employee was paid from a month on and before another, and in which months, by their numbers. */
 export async function paidBetween({ sql, session }: InCompany, from: string, before: string) {
   const rows = await sql<{ no: string; months: string; taxable: number; tax: number }>`
     select emp as no, string_agg(month, ' ' order by month) as months, sum(taxable) as taxable, sum(tax) as tax
     from payslips where company = ${session.company} and month >= ${from} and month < ${before}
-      and ${PAID} like '%[' || st || ']%'
+      and st in ${states(PAYSLIP_STATES, 'paid')}
     group by emp`
   return new Map(rows.map((row) => [row.no, row]))
 }
@@ -119,17 +115,8 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
 
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const {
-    calc: _,
-    byHand: _byHand,
-    otH: _otH,
-    otLate: _otLate,
-    unpaid: _unpaid,
-    missed: _missed,
-    late: _late,
-    pieces: _pieces,
-    ...kept
-  } = slip
-  for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
-  return keepSlip(change, { ...kept, typed })
+  const kept = { ...slip, typed }
+  const facts = ['calc', 'byHand', 'otH', 'otLate', 'unpaid', 'missed', 'late', 'pieces'] as const
+  for (const key of [...FIGURE_KEYS, ...facts]) Reflect.deleteProperty(kept, key)
+  return keepSlip(change, kept)
 }

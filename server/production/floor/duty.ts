@@ -11,7 +11,7 @@ import {
   ShiftOutput,
   type ShiftsApi,
 } from '../../../api/production/floor/shifts'
-import { stepCode } from '../../../api/production/floor/step-codes'
+import { parseStepCode, stepCode } from '../../../api/production/floor/step-codes'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { idealHours, stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
@@ -185,9 +185,9 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/quick-report': {
     right: { module: 'mes', edit: true },
     body: QuickReport,
-    async stands(change) {
-      const at = await findStep(change, change.body.code)
-      return at && reportedSince(change, at, { id: change.body.worker, name: '' })
+    stands(change) {
+      const { rt = '', id: stepId = 0 } = parseStepCode(change.body.code) ?? {}
+      return reportedSince(change, { rt, stepId }, { id: change.body.worker, name: '' })
     },
     async run(change) {
       const { qty, hours, wo } = change.body

@@ -298,13 +298,8 @@ async function linesToIssue(change: InCompany, items: PickLine[], chosen?: strin
 }
 
 export function lineOf(input: StepInput): PickLine {
-  return {
-    sku: input.sku || undefined,
-    name: input.name,
-    qty: input.qty,
-    unit: input.unit,
-    wh: storeOf(input),
-  }
+  const { sku, name, qty, unit } = input
+  return { sku: sku || undefined, name, qty, unit, wh: storeOf(input) }
 }
 
 /** The row from which a line is served: in that warehouse, or in another that holds as much as is needed. */

@@ -2,7 +2,7 @@
 import { round, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { PLANNING } from '../../../api/production/duties'
-import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
+import { dispatchOf } from '../../../api/production/floor/dispatch-rules'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   NewStepDispatch,
@@ -18,6 +18,7 @@ import {
   LINE_DISPATCH_STATES,
 } from '../../../api/production/states'
 import {
+  stepMeant,
   stepOfOperation,
   operationsAt,
   stepUnit,
@@ -178,7 +179,7 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   let left = round(order.qty - order.reported, 6)
   if (!left) return
   const routing = await ROUTINGS.get(change, order.rt)
-  const step = routing && dispatchedStep(routing, order)
+  const step = routing && stepMeant(routing, { id: order.stepId, seq: order.seq, name })
   if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
   // Whoever is still on duty may yet report these pieces, and what waits is paid when it is confirmed: both would pay twice.
   const unpaid = await workersUnpaidAt(change, routing, step)

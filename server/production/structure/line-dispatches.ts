@@ -1,4 +1,5 @@
 /** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
+import { reportedSince } from '../work-done/reported-since'
 import { figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
@@ -10,10 +11,9 @@ import { monthly } from '../../base/numbers'
 import { advance } from '../floor/progress'
 import { twinMessage } from '../floor/step-dispatches'
 import { reporterMeant, workersMeant } from '../floor/workers'
-import { NOBODY, orderDispatchedTo } from '../orders/at-step'
+import { orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work-done/book-work'
 import { lineOf, tellLeader } from './lines'
-import { PROCESS_LOGS } from './process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
@@ -89,15 +89,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const step = dispatch?.steps.find((each) => each.seq === seq)
       // Colleagues who made other pieces don't stop each other until the plan is full.
       const isFull = step && step.done + qty > step.plan
-      return PROCESS_LOGS.sameSince(change, (log) => {
-        const isHere = log.rt === dispatch?.rt && log.stepId === step?.id
-        const isTheirs = log.by === NOBODY || (by.id ? log.worker === by.id : log.by === by.name)
-        return (
-          isHere &&
-          (isTheirs || isFull) &&
-          `这道工序刚有人报过工：${log.no}（${log.by} ${log.qty}${log.unit}）`
-        )
-      })
+      return step && reportedSince(change, { rt: dispatch!.rt, stepId: step.id }, by, isFull)
     },
     async run(change) {
       const { no, seq, qty, hours } = change.body

@@ -16,7 +16,7 @@ import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { reporterMeant } from '../floor/workers'
-import { NOBODY, stepAt } from '../orders/at-step'
+import { NOBODY } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
 import { bookWork, pastDay } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
@@ -30,10 +30,9 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'POST /proc/report': {
     right: PLANNING,
     body: StepReport,
-    async stands(change) {
-      const { rt, step: id, by } = change.body
-      const at = await stepAt(change, rt, id)
-      return at && reportedSince(change, at, by)
+    stands(change) {
+      const { rt, step: stepId, by } = change.body
+      return reportedSince(change, { rt, stepId }, by)
     },
     async run(change) {
       const { rt, qty, hours, wo, day } = change.body

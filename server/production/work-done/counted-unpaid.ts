@@ -23,7 +23,9 @@ export async function countedUnpaid(change: Booker, { order, ...place }: Target,
   if (!found) return undefined
   const { report, unpaid } = found
   const onOrder = Math.max(0, Math.min(unpaid, qty))
-  const isKnown = corrects ? corrects.known : onOrder && (await isTheSame(change, report, entered))
+  const isKnown = corrects
+    ? corrects.known
+    : onOrder && (await isSameBatch(change, [report], { ...entered, unit: report.unit }))
   if (!isKnown) return undefined
   // A report on the whole order doesn't count in the day's sums of the steps before the last.
   return { onOrder, atStep: isAtEnd(order, place) || report.step !== WHOLE_ORDER ? onOrder : 0 }
@@ -44,9 +46,6 @@ async function unpaidOn(reading: InCompany, { order, key, ...place }: OnOrder, {
   // Where the units can't be converted, nobody knows.
   return unpaid < Infinity ? { report, unpaid: Math.min(unpaid, most) } : undefined
 }
-
-const isTheSame = (change: Booker, report: ProcessLog, { filedBy, qty }: Entered) =>
-  isSameBatch(change, [report], { filedBy, qty, unit: report.unit })
 
 /** Whether a report on a work order speaks of this step, alone or with all others. */
 export const speaksOf = ({ rt, stepId, step }: ProcessLog, key: string) =>

@@ -4,13 +4,12 @@ import { round, sum } from '../../../../api/money'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { shortTime } from '../../../../api/times'
 import { fmt, kpi, kpis } from '../../../kit/records'
-import { card, panel, empty, heading } from '../../../kit/page'
+import { stack, card, panel, empty, heading } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage } from '../../../shell/routing/routing'
-import { stack } from '../../structure/pieces'
-import { clockOf, older, quantity, yuanWithCents } from '../pieces'
+import { clockOf, older, quantity, yuanWithCents } from '../labels'
 
 export async function vEnergyBoard() {
   const [{ bySteps, byWorkers }, shifts] = await ready(

@@ -13,7 +13,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, goBack, to } from '../../../shell/routing/routing'
 import { correctShift } from '../../mistyped'
-import { PICK_COLUMNS, clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
+import { PICK_COLUMNS, clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../labels'
 import { ON_DUTY } from '../records'
 
 export async function vShiftLedger() {

@@ -11,7 +11,7 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, to } from '../../../shell/routing/routing'
 import { ROUTINGS } from '../../structure/records'
-import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
+import { clockOf, partTimeTag, stepTitle, wrapping } from '../labels'
 import { ON_DUTY } from '../records'
 
 /** Every step of every routing, with those who are on duty there. */

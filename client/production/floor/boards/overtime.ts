@@ -8,7 +8,7 @@ import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
-import { clockOf } from '../pieces'
+import { clockOf } from '../labels'
 
 const [LONG, TOO_LONG] = [8, 12]
 

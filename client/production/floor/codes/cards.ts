@@ -2,7 +2,7 @@
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { drawQr, qrModules, SANS } from '../../../kit/qr'
-import { capacityOf, rateOf, stepTitle } from '../pieces'
+import { capacityOf, rateOf, stepTitle } from '../labels'
 
 const [INK, DARK, GREY, PALE, LINE, INDIGO] = [
   '#111827',

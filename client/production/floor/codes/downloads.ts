@@ -7,7 +7,7 @@ import { $ } from '../../../kit/dom'
 import { type Parts, part } from '../../../kit/drawing'
 import { saveLink } from '../../../kit/files'
 import { qrPngDataUrl } from '../../../kit/qr'
-import { stepTitle } from '../pieces'
+import { stepTitle } from '../labels'
 import { cardSheet, stepPage } from './cards'
 import { pdfFromCanvases } from './pdf'
 

@@ -7,9 +7,9 @@ import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/requests/service'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { drawGone } from '../../structure/pieces'
+import { drawGone } from '../../structure/layout'
 import { routingOf, ROUTINGS } from '../../structure/records'
-import { capacityOf, rateOf, stepTitle } from '../pieces'
+import { capacityOf, rateOf, stepTitle } from '../labels'
 import { downloads } from './downloads'
 
 export async function vStepQR(rtCode: string, id: number) {

@@ -9,7 +9,7 @@ import type { StepOrder } from '../../../../api/production/floor/step-dispatches
 import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
-import { button, callout, card, sideBySide, toast } from '../../../kit/page'
+import { stack, button, callout, card, sideBySide, toast } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, toned } from '../../../kit/records'
@@ -21,8 +21,7 @@ import { saved } from '../../../shell/requests/service'
 import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
-import { stack } from '../../structure/pieces'
-import { allKnown, apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../pieces'
+import { allKnown, apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../labels'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { reportedToday } from '../reported-today'
@@ -34,7 +33,7 @@ interface Loaded {
   /** Looked up again before the report is sent, since colleagues use what was picked for an order. */
   orders: StepOrder[]
   newest: { newest: number }
-  today: ProcessLog[]
+  today: { rows: ProcessLog[] }
 }
 
 interface Page {

@@ -1,6 +1,5 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../../../api/contract'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
@@ -9,42 +8,31 @@ import { fmt, row, rows } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
 import { loadLists, newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
-import { apiPost, settled } from '../../../shell/requests/rest'
+import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, show, to } from '../../../shell/routing/routing'
 import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
-import { drawGone } from '../../structure/pieces'
-import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
+import { drawGone } from '../../structure/layout'
+import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../labels'
 import { loadOrdersAt } from '../order-field'
 import { loadReportedToday } from '../reported-today'
 import { loadWorkers } from '../people'
-import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
+import { ifReached, ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
   const [dispatched, orders, newest, today] = await ready(
     [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS, WAREHOUSES],
-    unfinishedDispatches(),
+    ifReached(windowOf('stepDispatches', { of: '未完成' }), { rows: [], more: false }),
     loadOrdersAt(code),
-    newestReport(),
+    ifReached(newestIn('procLogs'), { newest: 0 }),
     loadReportedToday(),
     loadWorkers(),
   )
   const station = stepAt(code)
-  return station ? drawStep(station, dispatched, { orders, newest, today }) : drawGone('工序')
-}
-
-/** The page opens without them too, where there is no network. */
-async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
-  const reply = await settled(windowOf('stepDispatches', { of: '未完成' }))
-  return { ok: true, data: reply.data?.rows ?? [] }
-}
-
-async function newestReport(): Promise<Reply<{ newest: number }>> {
-  const reply = await settled(newestIn('procLogs'))
-  return { ok: true, data: reply.data ?? { newest: 0 } }
+  return station ? drawStep(station, dispatched.rows, { orders, newest, today }) : drawGone('工序')
 }
 
 function drawStep(

@@ -38,7 +38,7 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
 import { firstOf } from '../../orders/fields-and-marks'
-import { isTouched } from '../../structure/pieces'
+import { isTouched } from '../../structure/layout'
 import { fixed, goodsChoices, hourly, marks, money, noRegister, toLineWork } from '../figures-and-marks'
 import { ASSEMBLY_ROUTINGS } from '../records'
 

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { gangUp } from '../../../../api/production/structure/imposition'
 import type { GangOrder, GangResult, PlatePlan } from '../../../../api/production/structure/plate-plans'
 import {
+  stack,
   actionBar,
   button,
   link,
@@ -22,7 +23,7 @@ import { table } from '../../../kit/table'
 import { redraw } from '../../../shell/routing/routing'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { saved, service } from '../../../shell/requests/service'
-import { note, stack } from '../pieces'
+import { note } from '../layout'
 
 const PRESETS = [
   ['787×1092', '正度 787×1092'],

@@ -10,7 +10,7 @@ import { toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { leading } from '../../../shell/words/hints'
 import { mayOpen } from '../../../shell/routing/screen-rights'
-import { note } from '../pieces'
+import { note } from '../layout'
 import { resultPanel } from './result'
 
 export const vImposition = () => calculatorScreen(calcImposition)

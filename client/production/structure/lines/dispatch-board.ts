@@ -18,7 +18,7 @@ import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { drawGone, noLines, pair, tags } from '../pieces'
+import { drawGone, noLines, pair, tags } from '../layout'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()

@@ -10,7 +10,7 @@ import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
-import { drawGone } from '../pieces'
+import { drawGone } from '../layout'
 import { lineOf, LINES } from '../records'
 
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']

@@ -21,7 +21,7 @@ import { simulated } from '../../../shell/session/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { drawGone } from '../pieces'
+import { drawGone } from '../layout'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {

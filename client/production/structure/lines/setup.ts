@@ -12,7 +12,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
-import { drawGone, pair, tags } from '../pieces'
+import { drawGone, pair, tags } from '../layout'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vLineSetup() {

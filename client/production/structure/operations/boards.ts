@@ -17,10 +17,10 @@ import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
-import { hoursField, inUnitOf } from '../../floor/pieces'
+import { hoursField, inUnitOf } from '../../floor/labels'
 import { waitingKey } from '../../floor/record-keys'
 import { firstStep } from '../../orders/fields-and-marks'
-import { note, subheading } from '../pieces'
+import { note, subheading } from '../layout'
 import { undoReport } from '../../mistyped'
 
 interface Kind {

@@ -12,9 +12,9 @@ import { windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
-import { cells, tags } from '../pieces'
+import { cells, tags } from '../layout'
 import { ROUTINGS } from '../records'
-import { logColumns, ownReportsOnly, routingFacts } from './pieces'
+import { logColumns, ownReportsOnly, routingFacts } from './log-columns'
 
 export async function vRouting() {
   const [latest, { all }] = await ready(

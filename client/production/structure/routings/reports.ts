@@ -30,13 +30,13 @@ import { backTo, drawPage, here, show, to } from '../../../shell/routing/routing
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
-import { allKnown, apartNote, hoursField, inUnitOf } from '../../floor/pieces'
+import { allKnown, apartNote, hoursField, inUnitOf } from '../../floor/labels'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { loadReportedToday, reportedToday } from '../../floor/reported-today'
-import { drawGone } from '../pieces'
+import { drawGone } from '../layout'
 import { routingOf, ROUTINGS } from '../records'
 import { UNDO_COLUMN, correctReport } from '../../mistyped'
-import { logColumns, ownReportsOnly } from './pieces'
+import { logColumns, ownReportsOnly } from './log-columns'
 
 export async function vProcReport(code: string) {
   const [newest, today] = await ready(

@@ -4,12 +4,12 @@ import { estimatedKwh, inputLines, type StepDraft } from '../../../../api/produc
 import { workModeTip } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
 import { ENERGY_PRICE } from '../../../../api/production/energy'
-import { button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
+import { stack, button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
 import { chips } from '../../../kit/choices'
 import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { usualPrices } from '../../energy-price'
-import { isTouched, note, stack, subheading } from '../pieces'
+import { isTouched, note, subheading } from '../layout'
 import { inTrade, worded } from '../../../shell/words/industry-words'
 
 export interface StepCard {
