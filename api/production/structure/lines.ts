@@ -3,7 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import { WorkedHours, Worker } from '../floor/steps'
-import type { WorkOrder } from '../orders/work-orders'
 import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
 import type { Equipment, OutKind, WorkMode } from './routings'
@@ -154,8 +153,6 @@ export interface LinesApi {
   'POST /line/edit': { body: Editing<ByPlace, Machinery>; data: null }
   'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineState } }
   'POST /line/assign': { body: Static<typeof Assignment>; data: null }
-  /** `?id=` of a line: the work order that it runs. */
-  'GET /line/work-order': { data: Pick<WorkOrder, 'prod' | 'ops'> | null }
 }
 
 export const NewDispatch = Adding(

@@ -3,7 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Adding, ByNumber, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { WorkedHours, Worker } from '../floor/steps'
-import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
 
 export interface ProcessLog {
@@ -146,6 +145,4 @@ export interface ProcessLogsApi {
   /** Takes a mistyped report back, whichever screen it came from, and enters the right quantity in its place. */
   'POST /proc/undo': { body: Correction; data: null }
   'GET /proc/summary': { data: ProcessSummary }
-  /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
-  'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }
 }

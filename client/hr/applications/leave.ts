@@ -2,7 +2,7 @@
 import type { Status } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
-import type { Balance, Leave, Totals } from '../../../api/hr/requests'
+import type { Balance, Leave } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button, callout, card, panel, empty, note } from '../../kit/page'
@@ -163,12 +163,8 @@ async function correctDays({ no, name, days }: Leave) {
   })
 }
 
-const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Totals>) => ({
-  annual,
-  personal,
-  sick,
-  comp,
-})
+const ofEachQuota = <Value>(valueOf: (key: QuotaKey) => Value) =>
+  Object.fromEntries(QUOTA_KEYS.map((key) => [key, valueOf(key)])) as Record<QuotaKey, Value>
 
 export async function vQuotaMgr() {
   await ready([LEAVE_QUOTAS])
@@ -179,18 +175,19 @@ export async function vQuotaMgr() {
       max: 366,
       whole: true,
     })
-  const edit = form({
-    annual: total('annual'),
-    personal: total('personal'),
-    sick: total('sick'),
-    comp: total('comp'),
-  })
+  const edit = form(ofEachQuota(total))
   const saveQuota = () =>
-    saved(apiPost('/hr/leave/quota', edit.edit(wholeDays)), {
-      alert: true,
-      done: '假期额度已保存',
-      next: redraw,
-    })
+    saved(
+      apiPost(
+        '/hr/leave/quota',
+        edit.edit((days) => ofEachQuota((key) => days[key] ?? 0)),
+      ),
+      {
+        alert: true,
+        done: '假期额度已保存',
+        next: redraw,
+      },
+    )
   const hint = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
   drawPage(
     {

@@ -14,12 +14,16 @@ import { reckoningOf } from './payslips'
 /** Those who may correct anybody's payslip. */
 const PAYING = { role: 'admin', module: 'hr', edit: true } as const
 
+function putRight(what: string) {
+  return `${what}已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月`
+}
+
 /** Tells whoever settles these days of somebody, if they come too late for the pay, and whoever can still correct that. */
 export async function tellIfPaid(
   change: Acting,
   { emp, name }: { emp: string; name: string },
   days: string[],
-  text = '考勤已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+  text = putRight('考勤'),
 ) {
   const months = new Set(days.map((day) => day.slice(0, 7)))
   const isFixed = await fixedSlips(change)
@@ -40,15 +44,10 @@ export async function tellIfPaid(
 
 export const tellOfPaidSalary: Hears['salaryChanged'] = async (change, { no: emp, name }, from) => {
   const days = daysFrom(from, daysBetween(from, dayText()) + 1)
-  await tellIfPaid(
-    change,
-    { emp, name },
-    days,
-    '月薪已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
-  )
+  await tellIfPaid(change, { emp, name }, days, putRight('月薪'))
 }
 
-const LATER = '在职日期已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月'
+const LATER = putRight('在职日期')
 
 /**
  * Somebody's last day lies in a month that is paid already. The next slip proposes to take back what was too much, and

@@ -108,15 +108,6 @@ export const lines: Endpoints<LinesApi> = {
       )
     },
   },
-
-  'GET /line/work-order': {
-    right: { module: 'mes' },
-    async run(reading) {
-      const line = await LINES.get(reading, reading.query.id ?? '')
-      const order = line && (await WORKORDERS.get(reading, line.wo))
-      return order && WORK_ORDER_STATES[order.st].open ? { prod: order.prod, ops: order.ops } : null
-    },
-  },
 }
 
 export async function lineOf(reading: InCompany, id: string) {

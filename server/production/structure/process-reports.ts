@@ -17,7 +17,6 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { reporterMeant } from '../floor/workers'
 import { NOBODY } from '../orders/at-step'
-import { WORKORDERS } from '../orders/records'
 import { bookWork, pastDay } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
 import { takeBackWork } from '../work-done/taking-back'
@@ -56,14 +55,6 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   },
 
   'GET /proc/summary': { right: { module: 'mes' }, run: summary },
-
-  'GET /proc/work-orders': {
-    right: { module: 'mes' },
-    async run(reading) {
-      const orders = (await WORKORDERS.newestAndOpen(reading, 200)).toReversed()
-      return orders.map(({ no, prod, st }) => ({ no, prod, st }))
-    },
-  },
 }
 
 function consumablesOf(routing: Routing, step: RoutingStep, qty: number) {

@@ -1,4 +1,5 @@
 /** The lines as they run: status, load, and the work order of each. */
+import { windowOf, rowOf } from '../../../shell/requests/mirrors'
 import { together } from '../../../../api/warehouse/units'
 import { kpiOf } from '../../../kit/amounts'
 import { PLANNING } from '../../../../api/production/duties'
@@ -88,10 +89,11 @@ function lineRow(line: Line, isOccupied: boolean) {
 }
 
 export async function vLineDetail(id: string) {
-  const path = `/line/work-order?id=${encodeURIComponent(id)}` as const
-  const [running] = await ready([LINES], apiGet(path), loadWorkers())
+  await ready([LINES], loadWorkers())
   const line = lineOf(id)
   if (!line) return drawGone('产线')
+  const [order] = await ready([], rowOf('workOrders', line.wo))
+  const running = order && WORK_ORDER_STATES[order.st].open ? order : undefined
   const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
   const { runs } = LINE_STATES[st]
   drawPage(
@@ -155,9 +157,9 @@ function switchLine({ id, name, st }: Line) {
 }
 
 async function assignWorkOrder({ id, name }: Line) {
-  const reply = await here(apiGet('/proc/work-orders'))
+  const reply = await here(windowOf('workOrders', { newest: 1 }))
   if (!reply.ok) return say(reply.msg || '加载失败')
-  const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open)
+  const open = reply.data.rows.filter(({ st }) => WORK_ORDER_STATES[st].open)
   if (!open.length) return say('暂无待分配工单\n请先在 ERP 派工生成工单')
   const chosen = await askWhich(
     '选择工单',
