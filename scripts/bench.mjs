@@ -67,7 +67,7 @@ async function measureBase() {
     row('Time until the workbench, on a slow phone', seconds(workbench.time), 'at most 1.5 s')
     row('  the next morning', seconds(workbench.again))
     row('Requests until the workbench', whole(workbench.requests))
-    row('Redraw of 1,000 rows', `${redraw.toFixed(1)} ms`, 'at most 16 ms')
+    row('Redraw of 1,000 rows', redraw, 'at most 16 ms')
     row(
       'Signed-in reads of 20 rows a second',
       whole(database),

@@ -2,7 +2,7 @@
 import type { FlowNode } from '../../api/approval/model'
 import { nodeOf } from '../../api/approval/flows'
 import { FLOWS } from '../../server/approval/forms/lists'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 import { median } from './figures.mjs'
 
 /** Of every five nodes, one stands on the main line and four in the two columns of a group. */
@@ -40,8 +40,8 @@ await bench(
       }, selectors)
 
     const zoom = await redraw('[aria-label="缩小"]', '[aria-label="放大"]')
-    row('Canvas of 200 nodes: a step of zoom', milliseconds(median(zoom)), 'at most 16 ms')
+    row('Canvas of 200 nodes: a step of zoom', median(zoom), 'at most 16 ms')
     const deletion = await redraw('.flow-node[data-at="0"] [aria-label^="删除"]')
-    row('  redraw after deleting the first node', milliseconds(median(deletion)), 'at most 16 ms')
+    row('  redraw after deleting the first node', median(deletion), 'at most 16 ms')
   },
 )

@@ -5,7 +5,7 @@ import type { Acting } from '../../server/base/lists'
 import { LINE, ONLY } from '../../server/finance/costing/records'
 import { demoPicks, demoWorkOrders } from '../../server/production/orders/demo'
 import { PICKS, WORKORDERS } from '../../server/production/orders/records'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 async function fill(change: Acting) {
   await LINE.put(change, { id: ONLY, line: FIRST_LINE, ops: stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm') })
@@ -21,11 +21,8 @@ async function fill(change: Acting) {
 }
 
 await bench(fill, async ({ ask }) => {
-  const requests = [
-    ['Costing 2,000 work orders', 'POST /cost/wo/calc', {}],
-    ['Costing them again', 'POST /cost/wo/calc', {}],
-    ['Their list', 'GET /cost/wo/list'],
-    ['Their cost sheets', 'POST /cost/wo/to-sheet', {}],
-  ] as const
-  for (const [name, key, body] of requests) row(name, milliseconds((await ask(key, { body })).time), '')
+  row('Costing 2,000 work orders', (await ask('POST /cost/wo/calc', { body: {} })).time)
+  row('Costing them again', (await ask('POST /cost/wo/calc', { body: {} })).time)
+  row('Their list', (await ask('GET /cost/wo/list')).time)
+  row('Their cost sheets', (await ask('POST /cost/wo/to-sheet', { body: {} })).time)
 })

@@ -1,6 +1,6 @@
 /** The archive, the CRM and the contracts with 10,000 customers, 2,000 contracts and 2,000 opportunities. */
 import { fillCustomers } from './fillers/customers'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 const AIM = 'within 300 ms'
 
@@ -13,7 +13,7 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
     '/contract/list',
     '/dashboard/cfg',
   ])
-    row(`customers: GET ${path}`, milliseconds(await time(`GET ${path}`)), AIM)
+    row(`customers: GET ${path}`, await time(`GET ${path}`), AIM)
 
   /** Milliseconds from a typed search until the first row is the one that it finds. */
   const search = (text: string) =>
@@ -29,8 +29,8 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
     }, text)
 
   await visit('')
-  row('customers: the CRM opens', milliseconds(await tap('客户管理', '.row')), AIM)
-  row('customers: a search in the CRM', milliseconds(await search('贸易 9876')), AIM)
+  row('customers: the CRM opens', await tap('客户管理', '.row'), AIM)
+  row('customers: a search in the CRM', await search('贸易 9876'), AIM)
 
   // The page notes when the first row was painted, and when all records had arrived and were drawn.
   await page.addInitScript(() => {
@@ -54,18 +54,18 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
     return asked && first && whole && [first, whole].map(({ startTime }) => startTime - asked.startTime)
   })
   const [first, whole] = (await times.jsonValue()) as number[]
-  row('customers: the archive opens on a new page', milliseconds(first!), AIM)
-  row('customers: … and has all its records', milliseconds(whole!))
+  row('customers: the archive opens on a new page', first!, AIM)
+  row('customers: … and has all its records', whole!)
   await tap('供应商 ›', '.empty')
-  row('customers: the archive opens again', milliseconds(await tap('客户 ›', '.row')), AIM)
-  row('customers: a search in the archive', milliseconds(await search('贸易 9876')), AIM)
-  row('customers: a record opens', milliseconds(await tap('贸易 9876', '.party-head')), AIM)
+  row('customers: the archive opens again', await tap('客户 ›', '.row'), AIM)
+  row('customers: a search in the archive', await search('贸易 9876'), AIM)
+  row('customers: a record opens', await tap('贸易 9876', '.party-head'), AIM)
 
   await visit('fn=vContracts')
   await tap('XS-', '.facts')
-  row('customers: the ledger opens', milliseconds(await tap('返回合同台账', '.chips')), AIM)
+  row('customers: the ledger opens', await tap('返回合同台账', '.chips'), AIM)
 
   await visit('fn=vContractsHub')
   await tap('年度供货合同', '.facts')
-  row('customers: the hub opens', milliseconds(await tap('返回合同管理', '.strip')), AIM)
+  row('customers: the hub opens', await tap('返回合同管理', '.strip'), AIM)
 })

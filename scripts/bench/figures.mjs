@@ -18,6 +18,15 @@ export async function load(port, request) {
   return Number(stdout)
 }
 
-export function row(name = '', value = '', aim = '') {
-  console.log(`${name.padEnd(44)}${value.padStart(10)}   ${aim}`)
+/** @param {number} time */
+export const milliseconds = (time) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
+
+/**
+ * A number is a time in milliseconds.
+ * @param {string} name
+ * @param {string | number} value
+ */
+export function row(name, value, aim = '') {
+  const text = typeof value === 'number' ? milliseconds(value) : value
+  console.log(`${name.padEnd(44)}${text.padStart(10)}   ${aim}`)
 }

@@ -7,7 +7,7 @@ import { Agent, request } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DEVICES, fillFireDevices } from './fillers/fire'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 const GATEWAYS = 20
 /** Longer than the screen's period of refresh. */
@@ -19,7 +19,7 @@ await bench(fillFireDevices, async ({ page, visit, tap, ask }) => {
     body: { provider: 'http', was: {}, now: { push_key: key } },
   })
   await visit('go=park')
-  row('Fire screen with 1,000 devices', milliseconds(await tap('消防管理', '.park-device')))
+  row('Fire screen with 1,000 devices', await tap('消防管理', '.park-device'))
   const address = new URL('/api/park/fire/report', page.url())
   const agent = new Agent({ keepAlive: true })
 
@@ -48,7 +48,7 @@ await bench(fillFireDevices, async ({ page, visit, tap, ask }) => {
     await Promise.all([screens(), ...Array.from({ length: GATEWAYS }, gateway)])
     const rate = Math.round((accepted / (performance.now() - start)) * 1000)
     row(`Gateway readings a second, ${size} a request`, rate.toLocaleString('en'), 'at least 1,000')
-    row('  the slowest list meanwhile', milliseconds(slowest))
+    row('  the slowest list meanwhile', slowest)
   }
   agent.destroy()
 })

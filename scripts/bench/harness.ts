@@ -16,7 +16,7 @@ import { tables } from '../../server/subsystems'
 import { findChromium } from '../chromium.mjs'
 import { load, median } from './figures.mjs'
 
-export { row } from './figures.mjs'
+export { milliseconds, row } from './figures.mjs'
 
 export interface Bench {
   page: Page
@@ -104,8 +104,6 @@ export async function medianOfFive(measure: () => Promise<number>) {
   for (let run = 0; run < 5; run++) times.push(await measure())
   return median(times)
 }
-
-export const milliseconds = (time: number) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
 
 export async function prepare(folder: string, fill: (change: Acting) => Promise<unknown>) {
   const database = await openDatabase({ url: '', folder })

@@ -2,7 +2,7 @@
 import type { Acting } from '../../server/base/lists'
 import { addLead, takeLead } from '../../server/enterprise/providers/lead-records'
 import { addAccount } from '../../server/enterprise/providers/sellers'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 async function fill({ sql, session }: Acting) {
   await sql`insert into providers (id, name, phone, level, stage, user_id, data, license_img, asked_at)
@@ -29,12 +29,11 @@ async function fill({ sql, session }: Acting) {
   }
 }
 
+const AIM = 'at most 100 ms'
+
 await bench(fill, async ({ ask, time }) => {
   const { token } = JSON.parse((await ask('GET /agent/whoami')).text).data
-  const requests = [
-    ['A provider’s 2,000 leads', 'GET /agent/leads?scope=mine&pool=agent'],
-    ['The newest of 50,000 pool leads', 'GET /agent/leads?scope=pool&pool=city'],
-    ['The quarter’s assessment', 'GET /agent/kpi'],
-  ] as const
-  for (const [name, key] of requests) row(name, milliseconds(await time(key, { token })), 'at most 100 ms')
+  row('A provider’s 2,000 leads', await time('GET /agent/leads?scope=mine&pool=agent', { token }), AIM)
+  row('The newest of 50,000 pool leads', await time('GET /agent/leads?scope=pool&pool=city', { token }), AIM)
+  row('The quarter’s assessment', await time('GET /agent/kpi', { token }), AIM)
 })

@@ -2,7 +2,7 @@
 import type { Acting } from '../../server/base/lists'
 import { workerId } from '../../server/production/floor/workers'
 import { fillRoutings } from './fillers/routings'
-import { bench, milliseconds, row, SEEN_ALL } from './harness'
+import { bench, row, SEEN_ALL } from './harness'
 
 async function fill(change: Acting) {
   await fillRoutings(change)
@@ -20,7 +20,7 @@ await bench(fill, async ({ visit, tap, rate }) => {
     ['生产线派工', 'Dispatch board', '.plant-tags'],
   ] as const
   for (const [text, name, selector] of screens) {
-    row(`${name}, at its first opening`, milliseconds(await tap(text, selector)), 'at most 300 ms')
+    row(`${name}, at its first opening`, await tap(text, selector), 'at most 300 ms')
     await tap('返回', '.kpi')
   }
   const report = { rt: 'RT-%', step: 1, qty: 1, wo: '', by: { id: `${workerId(1)}%`, name: '' }, ...SEEN_ALL }

@@ -1,6 +1,6 @@
 /** Ageing over 50,000 receivables, and MRP over 500 orders with 5,000 materials. */
 import { fillSales } from './fillers/sales'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 await bench(fillSales, async ({ time }) => {
   const items = Array.from({ length: 500 }, (_, i) => ({ product_code: `G${i}`, qty: 800, due_date: null }))
@@ -11,6 +11,5 @@ await bench(fillSales, async ({ time }) => {
     ['MRP of 500 orders, 5,000 materials', 'POST /mrp/from-so', {}],
     ['MRP of a typed plan of 500 lines', 'POST /mrp/calc', { items, include_safe: true }],
   ] as const
-  for (const [name, key, body] of requests)
-    row(name, milliseconds(await time(key, { body })), 'at most 300 ms')
+  for (const [name, key, body] of requests) row(name, await time(key, { body }), 'at most 300 ms')
 })

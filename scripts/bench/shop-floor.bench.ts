@@ -1,11 +1,11 @@
 /** The shop floor with 50,000 closed shifts and 5,000 stock rows. */
 import { fillShopFloor, report } from './fillers/shop-floor'
-import { bench, milliseconds, row, SEEN_ALL } from './harness'
+import { bench, row, SEEN_ALL } from './harness'
 
 await bench(fillShopFloor, async ({ ask, rate }) => {
   await ask('GET /floor/workers')
-  row('The shift ledger’s totals', milliseconds((await ask('GET /floor/ledger')).time), 'at most 300 ms')
-  row('The energy board’s sums', milliseconds((await ask('GET /floor/energy')).time), 'at most 300 ms')
+  row('The shift ledger’s totals', (await ask('GET /floor/ledger')).time, 'at most 300 ms')
+  row('The energy board’s sums', (await ask('GET /floor/energy')).time, 'at most 300 ms')
   row(
     'Quick reports with two materials',
     `${Math.round(await rate('POST /floor/quick-report', { ...report, ...SEEN_ALL }))}/s`,

@@ -1,6 +1,6 @@
 /** A web shop with 2,000 products: their import, and the customer's page on a slow phone. */
 import { openShop, PRODUCTS } from './fillers/shops'
-import { bench, milliseconds, row } from './harness'
+import { bench, row } from './harness'
 
 const SLOW_NETWORK = {
   offline: false,
@@ -11,7 +11,7 @@ const SLOW_NETWORK = {
 
 await bench(openShop, async ({ page, ask, visit, rate }) => {
   const { time } = await ask('POST /shop/import/products', { body: { site_id: 0, rows: PRODUCTS } })
-  row('2,000 products imported', milliseconds(time), 'within 1 s')
+  row('2,000 products imported', time, 'within 1 s')
 
   await visit('go=shop')
   const address = new URL('/shop/laowang', page.url()).href
@@ -33,6 +33,6 @@ await bench(openShop, async ({ page, ask, visit, rate }) => {
     }
   })
   row('shop page, all that it loads', `${(bytes / 1000).toFixed(1)} kB`, 'within 30 kB')
-  row('shop page shown on the slow phone', milliseconds(shown), 'within 1 s')
+  row('shop page shown on the slow phone', shown, 'within 1 s')
   row('polls for new orders', `${await rate('GET /shop/stats')}/s`)
 })

@@ -1,7 +1,7 @@
 /** The warehouse with 5,000 materials and 100,000 stock documents from the last twelve months. */
 import { BUSY, fillWarehouse, skuOf } from './fillers/warehouse'
 import { median } from './figures.mjs'
-import { bench, milliseconds, row, SEEN_ALL } from './harness'
+import { bench, row, SEEN_ALL } from './harness'
 
 /** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
 const WALK = [
@@ -36,8 +36,8 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   }
   const [first, ...later] = times
   const [slowest, time] = later.toSorted((a, b) => b[1] - a[1])[0]!
-  row('Warehouse home, with its lists’ first load', milliseconds(first![1]), 'at most 300 ms')
-  row('The slowest other warehouse screen', milliseconds(time), `at most 300 ms: ${slowest}`)
+  row('Warehouse home, with its lists’ first load', first![1], 'at most 300 ms')
+  row('The slowest other warehouse screen', time, `at most 300 ms: ${slowest}`)
 
   const { cursor } = JSON.parse((await ask('GET /lists?stock=')).text).data.stock
   row(
@@ -66,7 +66,7 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
       longest = Math.max(longest, (await ask('POST /notice/read', { token: 'other', body: { all: 1 } })).time)
     await done
   }
-  row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
+  row('Another company’s longest wait meanwhile', longest, 'under 200 ms')
 
   // Its goods have come, and twenty have been used since.
   const post = async (path: string, body: object) =>
@@ -84,7 +84,7 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
     corrections.push(
       (await ask('POST /pur/order/price', { body: { iid, was: { price: was }, now: { price: now } } })).time,
     )
-  row('A corrected price, with 20,000 documents', milliseconds(median(corrections)), 'under 50 ms')
+  row('A corrected price, with 20,000 documents', median(corrections), 'under 50 ms')
 
   const booking = {
     kind: '入库',

@@ -57,7 +57,7 @@ async function everyScreen(young: number, old: number) {
   for (const { place, way, times } of slowest.filter(({ times }, at) => at < 10 || isOver(times)))
     row(
       `${isOver(times) ? '!' : ' '} ${place}`,
-      milliseconds(times[1]!),
+      times[1]!,
       `${milliseconds(times[0]!)} after one year: ${way.join(' › ')}`,
     )
   for (const fault of faults) console.error(`Fault at ${fault}`)

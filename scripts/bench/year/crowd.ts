@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { dayText } from '../../../api/times'
 import { PEOPLE, tokenOf } from '../fillers/year'
-import { milliseconds, row, SEEN_ALL } from '../harness'
+import { row, SEEN_ALL } from '../harness'
 
 /** Before they count, all have been at work for a while. */
 const LEAD_IN = 10
@@ -216,7 +216,7 @@ export async function crowd(ports: number[], factories: number[]) {
 
 /** Prints how long they waited, and what was refused. */
 export function tellAnswers(people: string, answers: Answer[]) {
-  const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
+  const within = (share: number) => answers[Math.ceil(answers.length * share) - 1]!.time
   const changes = answers.filter(({ key }) => key.startsWith('POST')).length
   console.log(`${people}: ${answers.length} requests, ${changes} of them changes`)
   row('  half of the answers within', within(0.5))
