@@ -5,10 +5,10 @@
  */
 import type { Twin, TwinAnswers } from '../../api/twins'
 import { DAY, dayText, HOUR, shortDay, timeText } from '../../api/times'
-import type { Change } from './database'
+import { type Change, firstIdAt } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
-import type { Job } from './jobs'
+import { pruning } from './jobs'
 import { Refusal } from './refusal'
 
 export const twinsTables = [
@@ -20,10 +20,7 @@ export const twinsTables = [
 /** Longer than any door looks back. */
 const KEPT = 93 * DAY
 
-export const pruneToldApart: Job = {
-  every: DAY,
-  run: async ({ sql }, now) => void (await sql`delete from told_apart where at < ${now - KEPT}`),
-}
+export const pruneToldApart = pruning((sql, now) => sql`delete from told_apart where at < ${now - KEPT}`)
 
 /** The request by which something is entered. Jobs and imports have none, and are asked nothing. */
 export interface Entry {
@@ -86,7 +83,7 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
     paper: number | null
   }>`
     select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
-      and at >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id`
+      and id >= ${firstIdAt(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id`
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
     const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
