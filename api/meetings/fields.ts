@@ -4,5 +4,4 @@ import { Id } from '../schemas'
 
 export const Ids = Type.Array(Id, { maxItems: 2000 })
 export const Decision = Type.Object({ id: Id, action: Type.Union([Type.Literal('ok'), Type.Literal('no')]) })
-export const FileAddress = Type.String({ pattern: '^/api/files/[\\w-]{1,100}$', title: '文件地址' })
 export const MinutesBefore = Type.Integer({ minimum: 0, maximum: 120, title: '提醒时间' })

@@ -2,7 +2,8 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../question'
 import { type ById, Flag, Id, type Saving, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
-import { FileAddress, Ids, MinutesBefore } from './fields'
+import { FileAddress } from '../messaging/attachments'
+import { Ids, MinutesBefore } from './fields'
 import { MOST_PHOTOS, MOST_ROWS } from './limits'
 
 const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })

@@ -5,10 +5,10 @@
 import { createHash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
 import { isQuestion } from '../../api/question'
-import { HOUR, MINUTE, shortTime, timeText } from '../../api/times'
+import { MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
 import { type Change, firstIdAt } from './database'
-import type { Job } from './jobs'
+import { pruning } from './jobs'
 import { type Entry, isSame } from './twins'
 
 export const againTables = [
@@ -19,10 +19,9 @@ export const againTables = [
 /** As long as somebody who waits for an answer would take it for lost. */
 const RECENT = 10 * MINUTE
 
-export const pruneJustEntered: Job = {
-  every: HOUR,
-  run: async ({ sql }, now) => void (await sql`delete from just_entered where at < ${now - RECENT}`),
-}
+export const pruneJustEntered = pruning(
+  (sql, now) => sql`delete from just_entered where at < ${now - RECENT}`,
+)
 
 /** The fields by which an answer names its record. */
 const KEYS = ['id', 'no', 'code', 'sku']

@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
 import { DAY } from '../../api/times'
 import type { Change, Database, Sql } from './database'
-import type { Job } from './jobs'
+import { pruning } from './jobs'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, type Outcome } from './replies'
 import { decipher, encipher } from './secrets'
@@ -21,10 +21,7 @@ export const answersTables = [
 /** Long enough for a phone that lost a reply just before the New Year's holidays. */
 const KEPT = 21 * DAY
 
-export const pruneAnswers: Job = {
-  every: 10 * 60_000,
-  run: async ({ sql }, now) => void (await sql`delete from answers where at < ${now - KEPT}`),
-}
+export const pruneAnswers = pruning((sql, now) => sql`delete from answers where at < ${now - KEPT}`)
 
 type Changing = Pick<Database, 'sql' | 'change'>
 

@@ -1,8 +1,9 @@
 import { encode } from 'uqr'
 import { greyPng } from './png'
 
-/** A QR code as a black and white PNG, `scale` pixels to a module. */
-export function qrPng(text: string, scale = 8): Buffer {
+/** A QR code as a black and white PNG. */
+export function qrPng(text: string): Buffer {
+  const scale = 8 // pixels to a module
   const { data } = encode(text, { ecc: 'M', border: 2 })
   const side = data.length * scale
   // One bit a pixel, 1 for white; each line begins with its filter, which is none.
