@@ -190,11 +190,14 @@ test('5. a claim of ¥500 for ¥50 has used ¥50 of its budget once its voucher 
   expect((await get('/expense/book')).budgets).toMatchObject([{ item, used: 50 }])
 })
 
-test('6. the price of one of two products, of an order that was closed early', async () => {
-  const party = await books.customer('两样')
-  const goods = [await books.stocked('高凳', 50), await books.stocked('矮桌', 50)]
+test.each([
+  ['of one of two products', [200, 30]],
+  ['that can be that of either', [20, 40]],
+])('6. the price %s, of an order that was closed early', async (name, typed) => {
+  const party = await books.customer(name)
+  const goods = [await books.stocked(`高凳${name}`, 50), await books.stocked(`矮桌${name}`, 50)]
   const items = goods.map((product_code, at) => {
-    return { product_code, product_name: '', unit: '张', qty: 50, price: at ? 30 : 200 }
+    return { product_code, product_name: '', unit: '张', qty: 50, price: typed[at]! }
   })
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
   const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
@@ -204,8 +207,9 @@ test('6. the price of one of two products, of an order that was closed early', a
   }
   await post('/so/deliver', { order_id, close: true, confirmed: true })
   const { id, amount } = (await get('/ar/list')).list.find((bill: any) => bill.order_no === order)
-  expect(amount).toBe(6900)
-  const twins = { [`price ${order}`]: 'same' }
+  expect(amount).toBe(30 * (typed[0]! + typed[1]!))
+  const wrong = typed[0] === 20 ? 2 : 1
+  const twins = { [`price ${order} 1`]: wrong === 1 ? 'same' : 'other', [`price ${order} 2`]: 'same' }
   await post('/ar/save', { id, was: { amount }, now: { amount: 1500 }, twins })
   const { order: own, items: lines } = await get(`/so/detail?id=${order_id}`)
   expect([own.amount, ...lines.map((line: any) => [line.price, line.amount])]).toEqual([

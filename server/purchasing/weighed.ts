@@ -3,7 +3,6 @@ import { inUnit, wholePieces } from '../../api/warehouse/units'
 import type { Hears } from '../base/hears'
 import { wasMistyped } from '../base/mistyped'
 import { type Paper, putRight } from '../warehouse/costs/document-costs'
-import { countedSince } from '../warehouse/documents/counts'
 import { moveBack } from '../warehouse/documents/undoing'
 import { INBOUND_NOTES } from './hub/records'
 
@@ -14,8 +13,7 @@ export const reweigh: Hears['weighed'] = async (change, { sku, name, kg }) => {
   const wrong: Paper[] = []
   for (const paper of papers) {
     const line = (await INBOUND_NOTES.get(change, paper.no))?.lines.find((each) => each.sku === sku)
-    // What was counted since is known.
-    if (!line || inUnit(1, line.unit, paper.unit) || (await countedSince(change, paper))) continue
+    if (!line || inUnit(1, line.unit, paper.unit)) continue
     const qty = inUnit(line.qty, line.unit, paper.unit, kg)
     if (qty) wrong.push({ ...putRight(paper, wholePieces(qty, line.unit, paper.unit)), cost: 0 })
   }

@@ -59,8 +59,8 @@ test('mistakes are corrected one after the other, and each is asked about until 
   await undo(80)
   await undo(70)
   const [november, december] = ['11-30', '12-31']
-  expect(await takeOut(90, december)).toMatchObject({ asked: [november, december], day: december })
-  expect(await takeOut(50, november)).toMatchObject({ asked: [november], day: november })
+  expect(await takeOut(90, november)).toMatchObject({ asked: [december, november], day: november })
+  expect(await takeOut(50, december)).toMatchObject({ asked: [december], day: december })
   expect(await takeOut(30)).toMatchObject({ asked: [], day: '01-02' })
 })
 

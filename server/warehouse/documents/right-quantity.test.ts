@@ -10,6 +10,7 @@ afterAll(() => void vi.useRealTimers())
 
 /** An order of goods at that price, of which so many are entered as arrived, and later put right. */
 async function openStore(company: number) {
+  vi.useRealTimers()
   const books = await openBooks(app, company)
   const { post, get } = books
   const vendor = await books.supplier('立方元件')
@@ -134,6 +135,26 @@ test('what had left and is entered anew costs what it did then, and what left si
     ends.push([await trial(), cents, causes])
   }
   expect(ends[1]).toEqual(ends[0])
+})
+
+test('goods that were counted since stay as many, and what the count had missed follows', async () => {
+  const ends = []
+  for (const typed of [100, 500, 90]) {
+    const { sku, order, right, use, trial, inside, post, get, held } = await openStore(9900 + typed)
+    await (await order(500, 10)).arrive(typed)
+    await use(60)
+    const lines = [{ sku, sys: await held(), real: 35 }]
+    const { count } = await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })
+    await post('/wms/count/approve', { no: count.no })
+    await (await order(100, 30)).arrive(100)
+    await use(5)
+    if (typed !== 100) await right(typed, 100)
+    const { cents } = await inside((change) => valueOf(change, sku))
+    const { causes } = await get('/fin/stock/gap')
+    ends.push([await held(), await trial(), cents, causes])
+  }
+  expect(ends[1]).toEqual(ends[0])
+  expect(ends[2]).toEqual(ends[0])
 })
 
 test.each(['盘点单', '入库单'])(

@@ -96,7 +96,7 @@ export async function moveBack(
     const [more, never] = [new Map<number, number>(), new Map<number, { moved: number; cents: number }>()]
     for (const paper of own) {
       const count = await countedSince(change, paper)
-      if (count) await takeBackCount(change, paper, count, movement)
+      if (count) await (paper.left ? keepCounted : takeBackCount)(change, paper, count, movement)
       const { id, kind, mat, wh, qty, unit, moved } = paper
       const part = 1 - standing([paper])
       const bought = movement.as === 'purchase' && (await correctDelivered(change, paper, summary))
@@ -143,18 +143,35 @@ async function isRepriced({ sql, session }: InCompany, papers: readonly Paper[])
 const OUT = states(DOCUMENT_KINDS, 'out')
 const hadLeft = (kind: DocumentKind) => DOCUMENT_KINDS[kind].out === true
 
+/** A count has found how much there was. Once an earlier paper is put right, that has missed less, or more. */
+async function keepCounted(change: Acting, paper: Paper, count: StockCount) {
+  refuseUndecided(paper, count)
+  const { id: place, sku, wh, qty, unit } = paper
+  const { no, by, at } = count
+  await bookStock(change, [{ sku, wh, qty, unit }], {
+    as: 'count',
+    no,
+    by,
+    kind: qty > 0 ? '盘盈' : '盘亏',
+    rel: `盘点调整（${paper.no} 已更正）`,
+    st: '已完成',
+    date: await dayInBooks(change, at),
+    place,
+  })
+}
+
+const refuseUndecided = ({ mat }: Paper, { no, st }: StockCount) =>
+  COUNT_STATES[st].undecided && refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
+
 /**
  * A count has found how much there really was. Where goods had never come, it has missed them, and did so for that mistake: their
  * supplier would be owed them for ever. What has left can still come back.
  */
-async function takeBackCount(
-  change: Acting,
-  { mat, sku, wh }: Paper,
-  { no, st, byId }: StockCount,
-  { as }: Pick<Movement, 'as'>,
-) {
-  if (COUNT_STATES[st].undecided) refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
+async function takeBackCount(change: Acting, paper: Paper, count: StockCount, { as }: Pick<Movement, 'as'>) {
+  refuseUndecided(paper, count)
   const { sql, session } = change
+  const { mat, sku, wh } = paper
+  const { no, byId } = count
   const [missed] = await sql<Paper>`select * from stock_docs where company = ${session.company} and no = ${no}
     and sku = ${sku} and wh = ${wh} and kind in ${OUT} and qty > 0`
   if (as !== 'purchase' || !missed)

@@ -125,6 +125,8 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   record?: string
   /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */
   undo?: string
+  /** These goods moved where that document stands, and cost what they did then; by default where the request says so. */
+  place?: number
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true
 }

@@ -41,7 +41,7 @@ export type { Booked, Booker, Movement, StockLine } from './movement'
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, vid = '', vendor } = movement
+  const { rel, order, date, vid = '', vendor, place = change.entry?.paper } = movement
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
   for (const move of replaced) settled.push(await settleDocument(change, move))
@@ -59,12 +59,13 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     booked.push(await bookLine(change, own, { ...movement, no }))
   }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
-  const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
+  const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
     const papers = []
-    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no, summary }))
-    if (change.entry?.paper) await followCosts(change, papers, summary)
+    const paper = { ...movement, no, summary, place }
+    for (const each of booked) papers.push(await logMove(change, each, booked, paper))
+    if (place) await followCosts(change, papers, summary)
   }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
@@ -110,8 +111,7 @@ async function logMove(
   const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
   const costing = priced === undefined ? undefined : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
-  const mistake = change.entry?.paper
-  const id = mistake ? await placeAfter(change, mistake) : newId()
+  const id = movement.place ? await placeAfter(change, movement.place) : newId()
   if (!log || isBookedByStore(row, moved, booked)) {
     const at = movement.date ?? momentOf(change)
     if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
@@ -256,7 +256,7 @@ async function valueOf(
   change: Booker,
   lines: readonly StockLine[],
   booked: readonly Booked[],
-  { as }: Movement,
+  { as, place }: Movement,
 ) {
   const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
@@ -276,8 +276,8 @@ async function valueOf(
   for (const [sku, { qty, paid }] of net) {
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
-    const mistake = change.entry?.paper
-    const before = mistake ? (await valueBefore(change, sku, mistake)).begin : undefined
+    const then = place && (await placeAfter(change, place))
+    const before = then ? (await valueBefore(change, sku, then)).begin : undefined
     const price = () => priceOf(change, sku)
     const worth = await revalue(change, sku, { qty, paid: cents, before, price })
     gained += worth.gained

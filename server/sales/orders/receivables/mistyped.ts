@@ -1,6 +1,7 @@
 /** A sales price that was mistyped shows on the first bill. Once that is put right, its order has the right one, too, and so have later deliveries. */
 import { figureText, round, toCents, toYuan, yuan } from '../../../../api/money'
 import { unsentOf } from '../../../../api/sales/orders/rules'
+import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { audit } from '../../../base/endpoints'
 import type { Acting } from '../../../base/lists'
@@ -10,7 +11,7 @@ import type { Bill } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
 import { addToTotals, chainOrderOf, SHIPMENTS, whoSells } from '../records'
 
-/** Only the user knows whether the order has the price of its corrected bill. They are asked where it can be that of just one product. */
+/** Only the user knows whether the order has the price of its corrected bill, and which of its products. They are asked about each that can be it. */
 export async function correctPrice(change: Acting, before: Bill, { amount }: Pick<Bill, 'amount'>) {
   const { party, order_no } = before
   const order = await chainOrderOf(change, { id: order_no, party })
@@ -24,22 +25,32 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
     const inBill = isOnly ? toYuan(before.amount) / price : billed_qty
     return inBill ? round(price + toYuan(amount - before.amount) / inBill, 4) : 0
   })
-  const item = prices.findIndex((each) => each > 0)
-  if (item < 0 || item !== prices.findLastIndex((each) => each > 0)) return
-  const [line, price] = [items[item]!, prices[item]!]
-  const { price: was, billed_qty = 0, unit } = line
+  for (const [item, price] of prices.entries())
+    if (price > 0 && (await wasPriceMistyped(change, order, item, price)))
+      return putPriceRight(change, order, item, price)
+}
+
+async function wasPriceMistyped(change: Acting, order: ChainOrder, item: number, price: number) {
+  const { order_no, items } = order
+  const isOnly = items.length === 1
+  const line = items[item]!
+  const { price: was, unit } = line
   const left = unsentOf(line)
   const isOpen = left && SO_STATES[order.status].open
   const goods = `还有${productOf(line)} ${figureText(left)} ${unit}未发，`
-  const isRight = await isSame(change, {
-    id: `price ${order_no}`,
+  return isSame(change, {
+    id: isOnly ? `price ${order_no}` : `price ${order_no} ${item + 1}`,
     question: `${order_no} ${isOpen ? goods : isOnly ? '' : productOf(line)}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`,
     same: `${isOpen ? '也按' : '是，应为'} ${yuan(price)}（更正订单单价）`,
     other: isOpen ? `仍按 ${yuan(was)}` : '没有填错，只改应收',
     again: true,
   })
-  if (!isRight) return
+}
 
+async function putPriceRight(change: Acting, order: ChainOrder, item: number, price: number) {
+  const { party, order_no, items, billed = 0, credited = 0 } = order
+  const line = items[item]!
+  const { price: was, billed_qty = 0 } = line
   // An order that was closed early has only what had left.
   const worth = round((line.amount * price) / was)
   const more = round(round(billed_qty * price) - round(billed_qty * was))
@@ -54,7 +65,7 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   await storeOrder(change, after)
   await addToTotals(change, party, { amt: round(earnedBy(after) - earnedBy(order)) })
   for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
-    if (isOnly || shipment.served?.line === item)
+    if (items.length === 1 || shipment.served?.line === item)
       await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
   const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
   const { byId } = order
