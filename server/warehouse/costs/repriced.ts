@@ -6,7 +6,7 @@
  */
 import { round, sum } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
-import { type Costing, costingOf, gainOf, setCost } from './document-costs'
+import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
 import { lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
 
 /** By the id of a paper: how much more its goods have cost, in cents. */
@@ -82,8 +82,16 @@ export async function reprice(
   return taken
 }
 
+/** What these goods were worth after that paper. Answers nothing where so many of them came only later. */
+export async function valueThen(change: InCompany, sku: string, paper: number, moved: number) {
+  const { papers, begin } = await valueBefore(change, sku, await placeAfter(change, paper))
+  let left = round(begin.qty + moved, 6)
+  const isThere = left >= 0 && papers.every((each) => (left = round(left + each.moved, 6)) >= 0)
+  return moved > 0 || isThere ? begin : undefined
+}
+
 /** What these goods were worth before that paper, and what has moved them since. */
-export async function valueBefore(change: InCompany, sku: string, paper: number) {
+async function valueBefore(change: InCompany, sku: string, paper: number) {
   const papers = await costingOf(change, sku, { since: paper })
   const present = await valueOf(change, sku)
   const begin: Value = {

@@ -137,6 +137,27 @@ test('what had left and is entered anew costs what it did then, and what left si
   expect(ends[1]).toEqual(ends[0])
 })
 
+test('what is entered anew and came only later costs what it did', async () => {
+  const { sku, order, right, use, inside, postAnew, post, buy, supplier } = await openStore(9790)
+  await (await order(100, 10)).arrive(100)
+  await use(40)
+  const { sku: other } = await post('/mat/save', material({ name: '导轨', price: 0 }))
+  await buy(await supplier('导轨厂'), other, 50, 30, 'WH-01')
+  await (await order(100, 20)).arrive(100)
+  await right(40, 0)
+  await postAnew('/wms/doc/book', {
+    kind: '出库',
+    sku: other,
+    qty: 20,
+    wh: 'WH-01',
+    loc: '',
+    rel: '',
+    by: '',
+  })
+  expect(await inside((change) => valueOf(change, other))).toMatchObject({ qty: 30, cents: 90_000 })
+  expect(await inside((change) => valueOf(change, sku))).toMatchObject({ qty: 200, cents: 300_000 })
+})
+
 test('goods that were counted since stay as many, and what the count had missed follows', async () => {
   const ends = []
   for (const typed of [100, 500, 90]) {

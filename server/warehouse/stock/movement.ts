@@ -143,6 +143,8 @@ export interface Booked {
   /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
   priced?: Priced
+  /** The document in whose place these goods have moved, if that isn't the end. */
+  place?: number
 }
 
 export interface Booker extends InCompany {

@@ -23,7 +23,7 @@ import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse, placeAfter } from '../costs/document-costs'
 import { priceOf, takeFirstPrice } from '../costs/prices'
-import { reprice, valueBefore } from '../costs/repriced'
+import { reprice, valueThen } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
 import { spoiltIn, spoiltNote, spoiltShelves } from './usable'
@@ -63,9 +63,8 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
     const papers = []
-    const paper = { ...movement, no, summary, place }
-    for (const each of booked) papers.push(await logMove(change, each, booked, paper))
-    if (place) await followCosts(change, papers, summary)
+    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no, summary }))
+    await followCosts(change, papers, summary)
   }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
@@ -82,18 +81,18 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 
 /** These goods moved before others, which took their share of the stock's value without them. */
 async function followCosts(change: Booker, papers: Awaited<ReturnType<typeof logMove>>[], summary: string) {
-  const known = papers.filter((paper) => paper !== undefined)
-  for (const [sku, own] of groupBy(known, (paper) => paper.sku))
+  const placed = papers.filter((paper) => paper !== undefined)
+  for (const [sku, own] of groupBy(placed, (paper) => paper.sku))
     await correctCosts(change, { sku, late: new Set(own.map(({ id }) => id)), summary })
 }
 
 /**
- * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers which
- * paper holds the cost.
+ * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers the
+ * paper that has taken its place among others.
  */
 async function logMove(
   change: Booker,
-  { row, moved, converted, cost = 0, priced }: Booked,
+  { row, moved, converted, cost = 0, priced, place }: Booked,
   booked: readonly Booked[],
   {
     as,
@@ -111,11 +110,12 @@ async function logMove(
   const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
   const costing = priced === undefined ? undefined : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
-  const id = movement.place ? await placeAfter(change, movement.place) : newId()
+  const id = place ? await placeAfter(change, place) : newId()
+  const placed = place ? { id, sku } : undefined
   if (!log || isBookedByStore(row, moved, booked)) {
     const at = movement.date ?? momentOf(change)
     if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
-    return costing && { id, sku }
+    return placed
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo, vendor: name, summary = '', date } = movement
@@ -142,7 +142,7 @@ async function logMove(
     const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
     if (more) await reprice(change, sku, new Map([[id, more]]))
   }
-  return costing && { id, sku }
+  return placed
 }
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
@@ -276,14 +276,14 @@ async function valueOf(
   for (const [sku, { qty, paid }] of net) {
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
-    const then = place && (await placeAfter(change, place))
-    const before = then ? (await valueBefore(change, sku, then)).begin : undefined
+    const before = place ? await valueThen(change, sku, place, qty) : undefined
     const price = () => priceOf(change, sku)
     const worth = await revalue(change, sku, { qty, paid: cents, before, price })
     gained += worth.gained
     for (const each of ofGoods.get(sku)!) {
       each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)
       each.priced = worth.priced
+      each.place = before && place
     }
   }
   return gained
