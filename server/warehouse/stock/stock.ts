@@ -119,24 +119,8 @@ async function logMove(
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo, vendor: name, summary = '', date } = movement
-  const paper = {
-    id,
-    no,
-    kind,
-    mat,
-    sku,
-    qty: Math.abs(moved),
-    unit,
-    loc,
-    wh,
-    by,
-    rel,
-    vid,
-    st,
-    undo,
-    costing,
-  }
-  await addDocument(change, paper)
+  const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
+  await addDocument(change, { id, ...paper })
   if (post === postPurchase) {
     const head = { party: { id: vid, name }, summary, date }
     const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
