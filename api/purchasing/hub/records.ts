@@ -107,8 +107,6 @@ export interface Payment {
   booked?: number
   /** So much more its deliveries have cost by it. */
   dearer?: number
-  /** What it leaves open of them isn't owed: their invoice was lower. */
-  isFinal?: boolean
 }
 
 /** Its state follows from `amt` and `used`: see `offsetState`. */

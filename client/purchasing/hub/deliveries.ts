@@ -13,7 +13,7 @@ import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myName, may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
-import { loaded, savedOrRefreshed } from '../../shell/requests/service'
+import { loaded, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { here, show } from '../../shell/routing/routing'
 import { locationsOf } from '../../warehouse/stock/locations'
@@ -54,14 +54,11 @@ export async function shipmentForm(no: string) {
     const quantities = left.map((_, at) => draft[`qty${at}`] ?? 0)
     const seen = { shipments: file.order.shipments.length }
     return sendUnless(shipmentFault(orderLines(file), quantities), entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/po/ship', { po: no, seen, date, eta, carrier, tracking, quantities }),
-        {
-          done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
-          next: () => show('vPoDetail', no),
-        },
-        () => refreshOrder(file).then(box.redraw),
-      ),
+      saved(apiPost('/pur/po/ship', { po: no, seen, date, eta, carrier, tracking, quantities }), {
+        done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
+        next: () => show('vPoDetail', no),
+        refused: () => refreshOrder(file).then(box.redraw),
+      }),
     )
   }
 
@@ -180,17 +177,14 @@ function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry, box: Layer) {
     signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
   }
   return sendUnless(receiptFault(order.lines, receipt), entry, () =>
-    savedOrRefreshed(
-      apiPost('/pur/po/receive', receipt),
-      {
-        done: ({ isStocked, isFull }) =>
-          `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
-        next: () => (may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
-      },
-      async () => {
+    saved(apiPost('/pur/po/receive', receipt), {
+      done: ({ isStocked, isFull }) =>
+        `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
+      next: () => (may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
+      async refused() {
         Object.assign(order, (await here(loadArrival(order.no))).data)
         box.redraw()
       },
-    ),
+    }),
   )
 }

@@ -15,7 +15,7 @@ import { isMeant, myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { windowOf } from '../../shell/requests/mirrors'
-import { loaded, savedOrRefreshed } from '../../shell/requests/service'
+import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -56,14 +56,11 @@ async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, p
         grns: [...grns],
         invoice,
       }
-      return savedOrRefreshed(
-        apiPost('/pur/pay/request', request),
-        {
-          done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
-          next: () => (paid(), showHub('付款单')),
-        },
-        () => refreshOrder(file).then(box.redraw),
-      )
+      return saved(apiPost('/pur/pay/request', request), {
+        done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
+        next: () => (paid(), showHub('付款单')),
+        refused: () => refreshOrder(file).then(box.redraw),
+      })
     })
 
   const summary = (figures = orderFigures(file)) =>
@@ -127,11 +124,11 @@ export async function proofForm(no: string) {
     const fault = proofFault(payment, proof)
     if (!fault && !(await isMeant(cash, cashLeft(), far))) return undefined
     return sendUnless(fault, entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/pay/confirm', proof),
-        { done: `已确认付款 ${yuan(cash)}，凭证已归档`, next: () => showHub('付款单') },
-        refresh,
-      ),
+      saved(apiPost('/pur/pay/confirm', proof), {
+        done: `已确认付款 ${yuan(cash)}，凭证已归档`,
+        next: () => showHub('付款单'),
+        refused: refresh,
+      }),
     )
   }
 

@@ -10,7 +10,7 @@ import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { askRefund } from '../../kit/refund'
-import { loaded, saved, savedOrRefreshed } from '../../shell/requests/service'
+import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
 import { hint } from '../pieces'
@@ -53,14 +53,11 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
     const seen = { prepayments: prepaidOf(supId).count }
     const prepayment = { ...others, supId, seen, po, amt, way, budgetItem }
     return sendUnless(prepaymentFault(prepayment), entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/prepay/save', prepayment),
-        {
-          done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
-          next: () => showHub('预付款'),
-        },
-        loadPrepaid,
-      ),
+      saved(apiPost('/pur/prepay/save', prepayment), {
+        done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
+        next: () => showHub('预付款'),
+        refused: loadPrepaid,
+      }),
     )
   }
 
@@ -111,14 +108,11 @@ export async function offsetForm(no: string) {
   const save = () => {
     const { amt = 0 } = entry.draft
     return sendUnless(offsetFault(payment, balance(), amt), entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset, amt: payment.amt }, amt }),
-        {
-          done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
-          next: () => showHub('付款单'),
-        },
-        async () => (Object.assign(payment, (await load()).data), box.redraw()),
-      ),
+      saved(apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset, amt: payment.amt }, amt }), {
+        done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
+        next: () => showHub('付款单'),
+        refused: async () => (Object.assign(payment, (await load()).data), box.redraw()),
+      }),
     )
   }
 

@@ -13,7 +13,7 @@ import { field, form } from '../../kit/form'
 import { asStored } from '../../shell/words/demo-words'
 import { worded } from '../../shell/words/industry-words'
 import { rowOf } from '../../shell/requests/mirrors'
-import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
+import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { amount } from '../../warehouse/stock/pieces'
@@ -90,16 +90,13 @@ async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => P
   if (!(await isMeant(total, awaited, far))) return
   const rejected = (no: string) =>
     `不合格 ${round(total - good, 6)} → 退货单 ${no}\n不合格率 ${rejectRate(arrival)}%`
-  return savedOrRefreshed(
-    apiPost('/pur/receipt/create', arrival),
-    {
-      alert: true,
-      done: ({ st, returnNo }) =>
-        `质检完成\n到货 ${total} ${unit}\n合格 ${good} 已入库\n${returnNo ? rejected(returnNo) : '全部合格'}\n\n采购单状态：${st}`,
-      next: () => show('vPurchases'),
-    },
-    refresh,
-  )
+  return saved(apiPost('/pur/receipt/create', arrival), {
+    alert: true,
+    done: ({ st, returnNo }) =>
+      `质检完成\n到货 ${total} ${unit}\n合格 ${good} 已入库\n${returnNo ? rejected(returnNo) : '全部合格'}\n\n采购单状态：${st}`,
+    next: () => show('vPurchases'),
+    refused: refresh,
+  })
 }
 
 export async function vReturnDeal(no: string) {

@@ -164,16 +164,6 @@ export function savedAfterAsking<Data>(
   )
 }
 
-/**
- * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
- * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
- */
-export const savedOrRefreshed = <Data>(
-  request: Promise<Reply<Data>>,
-  saying: Saying<Data>,
-  refresh: () => unknown,
-) => saved(request, { ...saying, refused: refresh })
-
 /** The form that a request comes from: its sheet, or whether it is a page's own, and whether the user is still there. */
 function formNow() {
   const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)

@@ -165,7 +165,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
         due: payment.amt,
-        isFinal: isFinal || undefined,
         booked,
       })
       const ahead = paidAhead(await fileOf(change, paid.po), paid, cash)
@@ -183,7 +182,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
-      const dearer = await toldByPayment(change, paid)
+      const dearer = await toldByPayment(change, paid, isFinal)
       if (dearer) await costingMore(change, paid, dearer)
       await saveOrder(change, await fileOf(change, paid.po))
       // The tax of the others is booked with 发票管理.
@@ -252,7 +251,6 @@ const UNPAID = {
   proof: undefined,
   due: undefined,
   booked: undefined,
-  isFinal: undefined,
   dearer: undefined,
 } as const satisfies Partial<Payment>
 

@@ -64,7 +64,7 @@ export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
  * How much more than they were owed for was paid for these deliveries. Of what goes beyond them, only the payer knows whether it is their
  * price, or for other goods of the order.
  */
-export async function toldByPayment(change: Posting, { po, no, grns, amt, isFinal }: Payment) {
+export async function toldByPayment(change: Posting, { po, no, grns, amt }: Payment, isFinal = false) {
   const file = await fileOf(change, po)
   const open = openReceipts({ ...file, payments: file.payments.filter((each) => each.no !== no) })
   const named = open.filter((each) => grns.includes(each.no))
