@@ -5,7 +5,7 @@
  */
 import type { Twin, TwinAnswers } from '../../api/twins'
 import { DAY, dayText, HOUR, shortDay, timeText } from '../../api/times'
-import { type Change, firstIdAt } from './database'
+import type { Change } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
 import { pruning } from './jobs'
@@ -75,6 +75,7 @@ type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
   if (!session || !entry?.isDated || entry.day) return
+  // With `|| ''`, the database reads the few mistakes, and not all that was done in these hours.
   const mistakes = await sql<{
     id: number
     day: string
@@ -83,7 +84,7 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
     paper: number | null
   }>`
     select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
-      and id >= ${firstIdAt(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id`
+      and at || '' >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id desc`
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
     const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
