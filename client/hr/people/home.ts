@@ -8,12 +8,12 @@ import { adding, button, ways, callout, card, stack, twoLines } from '../../kit/
 import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpis, tag, row, rows, tapped, entrances } from '../../kit/records'
+import { toned, type Entrance, kpi, kpis, tag, row, rows, entrances } from '../../kit/records'
 import { table } from '../../kit/table'
 import { type Employee } from '../../org/people/employees'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
-import { drawPage, here, type PlainScreen, show, to } from '../../shell/routing/routing'
+import { drawPage, here, show, to } from '../../shell/routing/routing'
 import { onReload } from '../../shell/storage/lists'
 import {
   backToHr,
@@ -27,8 +27,6 @@ import { exportEmployees } from './import'
 
 let chosenDept = '全部'
 onReload(() => (chosenDept = '全部'))
-
-type Entry = [title: string, line: string, screen: PlainScreen, colour?: Colour]
 
 export async function vHr() {
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
@@ -51,7 +49,7 @@ export async function vHr() {
         kpi('合同即将到期', inState('30天内到期'), '人', '30 天内需续签', 'wn'),
         kpi('合同已过期', inState('已过期'), '人', '需立即处理', 'dn'),
       ),
-      card('风险预警', entries(riskCards(risks))),
+      card('风险预警', entrances(...riskCards(risks))),
       card(
         '合同到期提醒',
         rows(
@@ -101,32 +99,27 @@ export async function vHr() {
   void here(apiGet('/hr/risk')).then((reply) => ((risks = reply.data), draw()))
 }
 
-function entries(list: Entry[]) {
-  return html`<div class="hr-entries">
-    ${list.map(([title, line, screen, colour = '']) => html`<button class=${colour} @click=${tapped(() => show(screen))}>${twoLines(title, line)}</button>`)}
-  </div>`
-}
-
-const LEVELS: Record<Risk['level'], [name: string, holds: string, colour: Colour]> = {
-  high: ['高危', '合同过期 / 30 天内到期', 'red'],
-  mid: ['关注', '应到未到 / 试用超期', 'amber'],
-  low: ['提示', '合同未登记 / 迟到 / 未打下班卡', 'gray'],
+const LEVELS: Record<Risk['level'], [name: string, holds: string, colour: Colour, icon: string]> = {
+  high: ['高危', '合同过期 / 30 天内到期', 'red', '🚨'],
+  mid: ['关注', '应到未到 / 试用超期', 'amber', '⚠️'],
+  low: ['提示', '合同未登记 / 迟到 / 未打下班卡', 'gray', '💡'],
 }
 const levels = Object.keys(LEVELS) as Risk['level'][]
 
-function riskCards(risks?: Risks): Entry[] {
+function riskCards(risks?: Risks): Entrance[] {
   const { came, headcount, onDuty, absent, total } = risks?.summary ?? {}
   const [title, line] = !risks
     ? ['出勤 —', '今日在岗情况']
     : risks.isWorkDay
       ? [`出勤 ${came}/${headcount}`, `在岗 ${onDuty} 人 · 应到未到 ${absent} 人`]
       : ['今日休息', `在职 ${headcount} 人 · 共 ${total} 项风险`]
-  const cards = levels.map((level): Entry => {
-    const [name, holds, colour] = LEVELS[level]
+  const cards = levels.map((level): Entrance => {
+    const [name, holds, colour, icon] = LEVELS[level]
     const count = risks?.summary[level]
-    return [`${name} ${count ?? '—'}`, holds, 'vHrRisk', count ? colour : undefined]
+    const counted = `${name} ${count ?? '—'}`
+    return [icon, count ? toned(counted, colour) : counted, holds, to('vHrRisk')]
   })
-  return [...cards, [title, line, 'vHrRisk', absent === 0 ? 'green' : undefined]]
+  return [...cards, ['🧑‍🏭', absent === 0 ? toned(title, 'green') : title, line, to('vHrRisk')]]
 }
 
 export async function vHrRisk() {

@@ -10,9 +10,6 @@ import './structure.css'
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
 export const note = (text: View) => html`<p class="note lines">${text}</p>`
-export const pair = (left: View, right: View) =>
-  html`<span class="plant-pair"><span>${left}</span><span>${right}</span></span>`
-
 /** A few small figures in one strip. */
 export function cells(...list: (readonly [label: string, value: View])[]) {
   return html`<span class="plant-cells"

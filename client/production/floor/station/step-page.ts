@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
-import { actions, button, callout, card, notes, toast, dotted } from '../../../kit/page'
+import { spread, actions, button, callout, card, notes, toast, dotted } from '../../../kit/page'
 import { fmt, row, rows } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
 import { loadLists, newestIn, windowOf } from '../../../shell/requests/mirrors'
@@ -101,15 +101,14 @@ function about({ step }: Station) {
 function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
   const duties = onDutyList(code)
   const { taken, limit, partTime, isFull } = crewOf(step, duties)
-  const lines = duties.map(
-    ({ name, ts, mode, worker }) =>
-      html`<div class="floor-person">
-        <span>· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}</span>
-        ${ifMay(
-          'mes.edit',
-          button('下班', () => show('vStepEndReport', code, worker), 'small'),
-        )}
-      </div>`,
+  const lines = duties.map(({ name, ts, mode, worker }) =>
+    spread(
+      html`· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}`,
+      ifMay(
+        'mes.edit',
+        button('下班', () => show('vStepEndReport', code, worker), 'small'),
+      ),
+    ),
   )
   return html`<section class="card floor-duty ${isFull ? 'red' : 'blue'}">
     <h2>在岗状态 ${taken}/${limit}${partTime ? ` · 兼管 ${partTime} 人` : ''}${isFull ? ' · 已满员' : ''}</h2>

@@ -1,16 +1,14 @@
 import { html, nothing } from 'lit-html'
 import type { ResultRow } from '../../../../api/production/structure/calculator'
+import { facts } from '../../../kit/page'
+import { toned } from '../../../kit/records'
+import { subheading } from '../layout'
 
 /** A calculator's figures, one on each line; nothing while there are none. */
 export function resultPanel(rows: readonly ResultRow[], title?: string) {
   if (!rows.length) return nothing
-  return html`<div class="plant-result" role="status">
-    ${title ? html`<b>${title}</b>` : nothing}
-    ${rows.map(
-      ([label, value, emphasised]) =>
-        html`<div class="plant-pair ${emphasised ? 'strong' : ''}">
-          <span>${label}</span><b>${value}</b>
-        </div>`,
-    )}
-  </div>`
+  const figures = rows.map(
+    ([label, value, isMain]) => [label, isMain ? toned(value, 'blue') : value] as const,
+  )
+  return html`<div role="status">${title ? subheading(title) : nothing} ${facts(...figures)}</div>`
 }

@@ -7,7 +7,7 @@ import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText, shortDay } from '../../../../api/times'
-import { adding, button, step, card, heading, twoLines, dotted } from '../../../kit/page'
+import { spread, adding, button, step, card, heading, twoLines, dotted } from '../../../kit/page'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -18,7 +18,7 @@ import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { drawGone, noLines, pair, tags } from '../layout'
+import { drawGone, noLines, tags } from '../layout'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -144,7 +144,7 @@ function dispatchRow(dispatch: LineDispatch) {
       `${prod} ｜ ${fmt(qty)} ${unit}`,
       `${date} ${shift} ｜ 派工 ${by} ｜ ${note}`,
       ...steps.map(({ seq, name, done, plan }) => [
-        pair(`${seq}. ${name}`, `${fmt(done)}/${fmt(plan)}`),
+        spread(`${seq}. ${name}`, `${fmt(done)}/${fmt(plan)}`),
         bar(done, plan),
       ]),
       `人员：${members.map(({ name }) => name).join('、')}`,

@@ -3,7 +3,7 @@ import { amountsText } from '../../../kit/amounts'
 import { together } from '../../../../api/warehouse/units'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
-import { actions, adding, button, callout, panel, heading, toast } from '../../../kit/page'
+import { spread, actions, adding, button, callout, panel, heading, toast } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -12,7 +12,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
-import { drawGone, pair, tags } from '../layout'
+import { drawGone, tags } from '../layout'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vLineSetup() {
@@ -62,7 +62,7 @@ function lineRow(line: Line) {
     text: [
       [id, workshopOf(wsId)?.name ?? '—', type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
       ...steps.map((step, at) =>
-        pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
+        spread(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
       tags(
         tag(`日产能 ${amountsText([lineCapacity(line)])}（瓶颈工序×8h）`, 'green'),

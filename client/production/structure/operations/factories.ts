@@ -10,7 +10,7 @@ import type {
   LineCosts,
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
-import { stack, actions, adding, button, link, ways, card, panel, empty } from '../../../kit/page'
+import { spread, stack, actions, adding, button, link, ways, card, panel, empty } from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
 import { toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -18,7 +18,7 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../../shell/routing/routing'
-import { cells, note, pair, tags } from '../layout'
+import { cells, note, tags } from '../layout'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 
@@ -69,7 +69,7 @@ function factoryCard(factory: Factory, price: number) {
 function workshopBranch(workshop: FactoryWorkshop, price: number) {
   const { id, name, lines } = workshop
   return html`<div class="stacked plant-branch">
-    ${pair(html`<b>${name}</b>`, changers('workshop', workshop))}
+    ${spread(html`<b>${name}</b>`, changers('workshop', workshop))}
     ${lines.length ? rows(lines, (line) => lineRow(line, price)) : nothing}
     ${ifMay(
       PLANNING,
