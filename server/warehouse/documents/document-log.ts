@@ -59,19 +59,12 @@ export async function addDocument(change: Writing, document: NewDocument) {
   return id
 }
 
-/**
- * What the newest document of this movement tells has given way to another one, so it can't be taken back any more. Answers
- * the `undo` of its movement.
- */
-export async function settleDocument(
-  { sql, session }: InCompany,
-  { sku, wh, qty, rel }: Pick<StockDocument, 'sku' | 'wh' | 'qty' | 'rel'>,
-) {
-  const [document] = await sql<{ id: number; undo: string }>`
-    select id, undo from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
-      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '' order by id desc limit 1`
-  if (document)
-    await sql`update stock_docs set undo = '' where company = ${session.company} and id = ${document.id}`
+/** What this document tells has given way to another one, so it can't be taken back any more. Answers the `undo` of its movement. */
+export async function settleDocument({ sql, session: { company } }: InCompany, id: number) {
+  const [document] = await sql<{
+    undo: string
+  }>`select undo from stock_docs where company = ${company} and id = ${id}`
+  await sql`update stock_docs set undo = '' where company = ${company} and id = ${id}`
   return document?.undo ?? ''
 }
 

@@ -120,13 +120,13 @@ export async function moveBack(
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (hadLeft(papers[0].kind))
     for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
-  for (const { sku, wh, qty } of lines) {
-    const { left = 0 } = wrong.find((paper) => paper.sku === sku && paper.wh === wh) ?? {}
-    await forgetMoved(change, { sku, wh, qty: round(left - qty, 6), rel })
+  for (const { sku, wh, qty } of lines)
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
+  for (const paper of wrong) {
+    await forgetMoved(change, paper.id)
+    await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   }
-  for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   return vno
 }
 

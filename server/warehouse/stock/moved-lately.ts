@@ -13,17 +13,20 @@ import type { Booked, Booker, Movement, Served, StockLine } from './movement'
 import { stockRowOf } from './rows'
 import { inStockUnitIfKnown } from './units'
 
-export const movedTables = madeIn(
-  2,
-  // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
-  `create table stock_moves (
+export const movedTables = [
+  ...madeIn(
+    2,
+    // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
+    `create table stock_moves (
     company bigint not null, id bigint not null, booking bigint not null, at bigint not null, user_id bigint not null,
     who text not null, road text not null, reason text not null, goods text not null, sku text not null,
     wh text not null, qty double precision not null, unit text not null, serves text not null, no text not null,
     party text not null, order_no text not null, rel text not null, primary key (company, id));
   create index stock_moves_by_age on stock_moves (at)`,
-  `create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
-)
+    `create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
+  ),
+  `alter table stock_moves add column doc bigint not null default 0`,
+]
 
 const since = () => midnight(-1)
 
@@ -34,6 +37,7 @@ const ORDERS: readonly string[] = ['work', 'sale', 'purchase', 'transfer']
 
 export interface Earlier {
   id: number
+  doc: number
   booking: number
   at: number
   who: string
@@ -155,13 +159,10 @@ async function allOf({ sql, session }: Booker, moves: readonly Earlier[]) {
   return all
 }
 
-/** It was entered wrongly, so nobody is asked any more whether theirs is the same. */
-export const forgetMoved = (
-  { sql, session }: InCompany,
-  { sku, wh, qty, rel }: Pick<Earlier, 'sku' | 'wh' | 'qty' | 'rel'>,
-) =>
-  sql`delete from stock_moves
-    where company = ${session.company} and sku = ${sku} and wh = ${wh} and qty = ${qty} and rel = ${rel}`
+/** What moved by that document was entered wrongly, so nobody is asked any more whether theirs is the same. */
+export const forgetMoved = ({ sql, session: { company } }: InCompany, doc: number) =>
+  sql`delete from stock_moves where company = ${company} and booking in (
+    select booking from stock_moves where company = ${company} and doc = ${doc})`
 
 const timeOf = (at: number) => {
   const text = timeText(at)
@@ -175,11 +176,11 @@ export async function noteMoved(change: Booker, booked: readonly Booked[], movin
   const { as, rel, order = '', serves, vid = serves?.party ?? '', filed } = moving
   const [booking, at] = [newId(), Date.now()]
   entry.own.add(`stock ${booking}`)
-  for (const { row, moved } of booked)
+  for (const { row, moved, doc = 0 } of booked)
     if (row && moved)
       await sql`insert into stock_moves (company, id, booking, at, user_id, who, road, reason, goods, sku, wh, qty, unit,
-          serves, no, party, order_no, rel)
+          serves, no, party, order_no, rel, doc)
         values (${session.company}, ${newId()}, ${booking}, ${at}, ${filed?.id ?? session.user},
           ${filed?.name ?? session.name}, ${entry.road}, ${as}, ${calledAlike(row.name)}, ${row.sku}, ${row.wh},
-          ${moved}, ${row.unit}, ${serves?.kind ?? ''}, ${serves?.no ?? ''}, ${vid}, ${order}, ${rel})`
+          ${moved}, ${row.unit}, ${serves?.kind ?? ''}, ${serves?.no ?? ''}, ${vid}, ${order}, ${rel}, ${doc})`
 }

@@ -145,6 +145,8 @@ export interface Booked {
   priced?: Priced
   /** The document in whose place these goods have moved, if that isn't the end. */
   place?: number
+  /** The id of its own document. */
+  doc?: number
 }
 
 export interface Booker extends InCompany {

@@ -44,7 +44,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const { rel, order, date, vid = '', vendor, place = change.entry?.paper } = movement
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
-  for (const move of replaced) settled.push(await settleDocument(change, move))
+  for (const move of replaced) settled.push(await settleDocument(change, move.doc))
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
   const hadLeft = replaced.some(({ qty }) => qty < 0)
   if (hadLeft) await takeBack(change, replaced, movement)
@@ -62,9 +62,14 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
-    const papers = []
-    for (const each of booked) papers.push(await logMove(change, each, booked, { ...movement, no, summary }))
-    await followCosts(change, papers, summary)
+    for (const each of booked) each.doc = await logMove(change, each, booked, { ...movement, no, summary })
+    // Others that moved after these took their share of the stock's value without them.
+    const placed = groupBy(
+      booked.filter((each) => each.place && each.doc),
+      ({ row }) => row!.sku,
+    )
+    for (const [sku, own] of placed)
+      await correctCosts(change, { sku, late: new Set(own.map(({ doc }) => doc!)), summary })
   }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
@@ -79,16 +84,9 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
-/** These goods moved before others, which took their share of the stock's value without them. */
-async function followCosts(change: Booker, papers: Awaited<ReturnType<typeof logMove>>[], summary: string) {
-  const placed = papers.filter((paper) => paper !== undefined)
-  for (const [sku, own] of groupBy(placed, (paper) => paper.sku))
-    await correctCosts(change, { sku, late: new Set(own.map(({ id }) => id)), summary })
-}
-
 /**
- * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers the
- * paper that has taken its place among others.
+ * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers its
+ * id.
  */
 async function logMove(
   change: Booker,
@@ -111,11 +109,10 @@ async function logMove(
   const costing = priced === undefined ? undefined : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
   const id = place ? await placeAfter(change, place) : newId()
-  const placed = place ? { id, sku } : undefined
   if (!log || isBookedByStore(row, moved, booked)) {
     const at = movement.date ?? momentOf(change)
     if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
-    return placed
+    return id
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo, vendor: name, summary = '', date } = movement
@@ -126,7 +123,7 @@ async function logMove(
     const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
     if (more) await reprice(change, sku, new Map([[id, more]]))
   }
-  return placed
+  return id
 }
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
