@@ -11,7 +11,7 @@ import { barRow, entrances, type Entrance, kpi, kpis, rateText, row, rows, toned
 import { card, dotted, page, type View } from '../kit/page'
 import { loadLists } from '../shell/requests/mirrors'
 import { apiGet } from '../shell/requests/rest'
-import { c, here, show } from '../shell/routing/routing'
+import { drawScreen, here, show } from '../shell/routing/routing'
 import { state } from '../shell/session/user'
 import { isDemoCompany } from '../shell/storage/lists'
 import { demoMark } from './park-screens'
@@ -27,7 +27,7 @@ interface Figures {
 
 export async function vPark() {
   const figures: Figures = {}
-  const draw = () => c(parkPage(figures))
+  const draw = () => drawScreen(parkPage(figures))
   async function fill<Name extends keyof Figures>(name: Name, request: Promise<Reply<Figures[Name]>>) {
     figures[name] = (await here(request)).data
     draw()

@@ -1,21 +1,16 @@
 /** What the park's screens have in common. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../api/contract'
 import type { Flag } from '../../api/schemas'
-import { link, callout, failed, loading, stack, type View } from '../kit/page'
+import { link, callout, stack, type View } from '../kit/page'
 import { type Layer, sheet } from '../kit/dialogs'
-import { type Parts, part } from '../kit/drawing'
 import { field } from '../kit/form'
 import { tag } from '../kit/records'
 import { ifMay } from '../shell/session/user'
-import { settled } from '../shell/requests/rest'
 import { backTo } from '../shell/routing/routing'
 import { isDemoCompany } from '../shell/storage/lists'
 import './park.css'
 
 export const toPark = () => backTo('返回园区', 'vPark')
-
-export type Reload = () => Promise<void>
 
 /** A tick as the park's records keep it. */
 export const flag = (isOn: boolean): Flag => (isOn ? 1 : 0)
@@ -35,24 +30,8 @@ export function drawToEnd(box: Layer) {
   document.querySelector('#parkDialog .stacked')?.scrollIntoView({ block: 'end' })
 }
 
-/** A tab or a dialog's body that asks for its own data, each time it is made. `content` runs once for each reply. */
-export function selfLoading<Data>(
-  load: () => Promise<Reply<Data>>,
-  content: (data: Data, reload: Reload) => View,
-) {
-  const parts: Parts = new Set()
-  let view: View = loading()
-  let asked = 0
-  async function reload() {
-    const mine = ++asked
-    const reply = await settled(load())
-    if (mine !== asked) return
-    view = reply.ok ? content(reply.data, reload) : failed(reply.msg || '加载失败', reload)
-    for (const draw of parts) draw()
-  }
-  void reload()
-  return part(() => view, parts)
-}
+/** In place of a request that only another tab needs. */
+export const skipped = Promise.resolve({ ok: true, data: undefined } as const)
 
 /** Marks an invented record among a company's real ones. */
 export function demoMark({ demo }: { demo: number }) {

@@ -7,7 +7,18 @@ import type {
   ClockRow,
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
-import { button, ways, card, empty, notes, sideBySide, toast } from '../../kit/page'
+import {
+  button,
+  ways,
+  card,
+  empty,
+  notes,
+  sideBySide,
+  toast,
+  loading,
+  failed,
+  type View,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, toned } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
@@ -16,16 +27,11 @@ import { table } from '../../kit/table'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog, flag, type Reload, selfLoading } from '../park-screens'
+import { dialog, flag } from '../park-screens'
+import { newest, redraw } from '../../shell/routing/routing'
 
-export function attendanceTab() {
-  return selfLoading(() => apiGet('/park/access/att/list'), dayView)
-}
-
-function dayView(
-  { date, stats: { total, present, late, absent }, cfg, list }: AttendanceDay,
-  reload: Reload,
-) {
+export function attendanceTab({ date, stats, cfg, list }: AttendanceDay) {
+  const { total, present, late, absent } = stats
   const none = cfg.enabled
     ? empty('今日暂无打卡记录', html`<p>员工刷卡/刷脸后自动生成</p>`, '🕗')
     : empty('门禁联动考勤未启用', undefined, '🕗')
@@ -37,7 +43,7 @@ function dayView(
       kpi('缺卡', absent, '人', '无打卡记录', absent ? 'wn' : ''),
     ),
     ways(button('📅 考勤月报 / 导出', openMonth)),
-    ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg, reload))),
+    ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg))),
     card(
       `今日打卡（${date}）`,
       list.length
@@ -59,7 +65,7 @@ function statusTag({ status, late_min }: ClockRow) {
   return tag(late_min ? `${status} ${late_min}分` : status, colour)
 }
 
-function ruleForm(rule: AttendanceRule, reload: Reload) {
+function ruleForm(rule: AttendanceRule) {
   const entries = form({
     work_in: field.text('上班时间', { value: rule.work_in }),
     work_out: field.text('下班时间', { value: rule.work_out }),
@@ -72,7 +78,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
       late_min,
       enabled: flag(enabled),
     }))
-  const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: reload })
+  const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: redraw })
   return entries.view('保存规则', save, {
     laidOut: () => [sideBySide(entries.fields('work_in', 'work_out', 'late_min')), entries.fields('enabled')],
   })
@@ -82,18 +88,24 @@ function openMonth() {
   const picker = form({ month: field.month('月份', { value: dayText().slice(0, 7) }) })
   /** The last report that has loaded. */
   let report: AttendanceMonth | undefined
-  const query = () =>
-    selfLoading(
-      () => apiGet(`/park/access/att/month?month=${encodeURIComponent(picker.draft.month)}`),
-      (data) => monthView((report = data)),
+  let body: View = loading()
+  async function query() {
+    const { month } = picker.draft
+    const reply = await newest(
+      'attendance month',
+      apiGet(`/park/access/att/month?month=${encodeURIComponent(month)}`),
     )
-  let body = query()
-  dialog('📅 考勤月报', (box) => [
-    picker.view('查询', () => ((body = query()), box.redraw()), {
+    report = reply.data ?? report
+    body = reply.ok ? monthView(reply.data) : failed(reply.msg || '加载失败', query)
+    box.redraw()
+  }
+  const box = dialog('📅 考勤月报', () => [
+    picker.view('查询', query, {
       beside: button('⬇ 导出 Excel', () => (report ? exportMonth(report) : toast('请先查询', false))),
     }),
     body,
   ])
+  void query()
 }
 
 function monthView({ workdays, summary, list }: AttendanceMonth) {

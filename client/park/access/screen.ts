@@ -2,15 +2,15 @@
 import { html, nothing } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { withoutThisYear } from '../../../api/times'
-import { button, ways, panel, empty, type View } from '../../kit/page'
+import { button, ways, panel, empty, type View, loading } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { kpi, kpisInLine, tag } from '../../kit/records'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { ifMay } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
-import { demoMark, demoNotice, toPark } from '../park-screens'
+import { demoMark, demoNotice, toPark, skipped } from '../park-screens'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
 import { integrationTab } from './integration'
@@ -41,23 +41,30 @@ export function vAccess(tab = openTab) {
         apiGet('/park/access/logs?limit=80'),
         apiGet('/park/access/persons'),
         apiGet('/park/access/visitors'),
+        openTab === 'att' ? apiGet('/park/access/att/list') : skipped,
+        openTab === 'int' ? apiGet('/park/access/integration') : skipped,
       ),
-    content([stats, doors, passages, persons, visitors], { draw }) {
+    content([stats, doors, passages, persons, visitors, day, gateways], { draw }) {
       const views: Record<Tab, () => View> = {
         rec: () => passagesTab(passages, doors.length > 0),
         door: () => doorsTab(doors),
-        att: attendanceTab,
+        att: () => day && attendanceTab(day),
         per: () => personsTab(persons),
         vis: () => visitorsTab(visitors),
-        int: integrationTab,
+        int: () => gateways && integrationTab(gateways[0]?.push_key),
       }
       return [
         figures(stats),
         demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
           saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: redraw }),
         ),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), draw())),
-        views[openTab](),
+        tabs(
+          // The gateways' key is for whoever runs the park.
+          TABS.filter(([key]) => key !== 'int' || may('park.edit')),
+          openTab,
+          (tab) => ((openTab = tab), draw(), redraw()),
+        ),
+        views[openTab]() ?? loading(),
       ]
     },
   })

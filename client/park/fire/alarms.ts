@@ -6,27 +6,19 @@ import { ALARM_STATES } from '../../../api/park/fire/labels'
 import { button, empty, note } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { may } from '../../shell/session/user'
-import { apiGet, apiPost } from '../../shell/requests/rest'
+import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, type Reload, selfLoading } from '../park-screens'
+import { demoMark } from '../park-screens'
+import { redraw } from '../../shell/routing/routing'
 
-export function alarmsTab() {
-  return selfLoading(
-    () => apiGet('/park/fire/alarms'),
-    (alarms, reload) =>
-      rows(
-        alarms,
-        (alarm) => alarmRow(alarm, reload),
-        empty('暂无告警记录', note('消防设备报警时会自动出现在这里'), '🔕'),
-      ),
-  )
-}
+export const alarmsTab = (alarms: readonly FireAlarm[]) =>
+  rows(alarms, alarmRow, empty('暂无告警记录', note('消防设备报警时会自动出现在这里'), '🔕'))
 
-function alarmRow(alarm: FireAlarm, reload: Reload) {
+function alarmRow(alarm: FireAlarm) {
   const { id, level, status, title, detail, created_at, handler } = alarm
   const { name: standing, open } = ALARM_STATES[status]
   const fireHandle = (action: Handling['action']) => () =>
-    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理', next: reload })
+    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理', next: redraw })
   return row({
     key: id,
     title,

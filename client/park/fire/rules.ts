@@ -9,53 +9,47 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { dialog, flag, type Reload, selfLoading } from '../park-screens'
+import { dialog, flag } from '../park-screens'
 import { setChannels } from './channels'
+import { redraw } from '../../shell/routing/routing'
 
-export function rulesTab() {
-  return selfLoading(
-    () => apiGet('/park/fire/rules'),
-    ({ list }, reload) => [
-      ifMay('park.edit', [
-        adding('＋ 新增规则', () => openRuleForm(reload)),
-        ways(button('🔔 告警通知', setChannels)),
-      ]),
-      rows(
-        list,
-        (rule) => ruleRow(rule, reload),
-        empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏'),
-      ),
-    ],
-  )
+export function rulesTab(list: readonly FireRule[]) {
+  return [
+    ifMay('park.edit', [
+      adding('＋ 新增规则', () => openRuleForm()),
+      ways(button('🔔 告警通知', setChannels)),
+    ]),
+    rows(list, ruleRow, empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏')),
+  ]
 }
 
-function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule, reload: Reload) {
+function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule) {
   const fireRuleDel = async () =>
     (await ask('确认删除该规则？')) &&
-    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', next: reload })
+    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', next: redraw })
   return row({
     title: name,
     mark: enabled ? tag('启用', 'green') : tag('停用'),
     text: html`${TYPE_NAMES[dev_type]} · 当前值 ${OPS[op]} ${threshold} ·
       <span class="toned ${level === 'critical' ? 'red' : 'amber'}">${LEVELS[level]}</span>`,
     buttons: may('park.edit') && [
-      button('编辑', () => editRule(id, reload), 'small'),
+      button('编辑', () => editRule(id), 'small'),
       button('删除', fireRuleDel, 'small danger'),
     ],
   })
 }
 
 /** Edits the rule as it is now: a colleague may have changed it since the list was drawn. */
-async function editRule(id: number, reload: Reload) {
+async function editRule(id: number) {
   const data = await loaded(apiGet('/park/fire/rules'))
   if (!data) return
   const rule = data.list.find((each) => each.id === id)
-  if (rule) return openRuleForm(reload, rule)
+  if (rule) return openRuleForm(rule)
   toast('该规则不存在，可能已被删除', false)
-  return reload()
+  return redraw()
 }
 
-function openRuleForm(reload: Reload, rule?: FireRule) {
+function openRuleForm(rule?: FireRule) {
   const types = RULE_TYPES.map((key) => [key, TYPE_NAMES[key]] as const)
   const levels = Object.entries(LEVELS) as [FireRule['level'], string][]
   const ops = [
@@ -78,7 +72,7 @@ function openRuleForm(reload: Reload, rule?: FireRule) {
     }))
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', () =>
     entries.view('保存', () =>
-      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: reload }),
+      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: redraw }),
     ),
   )
 }

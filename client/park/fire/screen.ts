@@ -2,11 +2,11 @@
 import type { FireDevice, FireList } from '../../../api/park/fire'
 import { tabs } from '../../kit/choices'
 import { kpi, kpis } from '../../kit/records'
-import { type View } from '../../kit/page'
+import { type View, loading } from '../../kit/page'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { leaving, newest, redraw } from '../../shell/routing/routing'
-import { saved, service } from '../../shell/requests/service'
-import { demoNotice, toPark } from '../park-screens'
+import { saved, service, together } from '../../shell/requests/service'
+import { demoNotice, toPark, skipped } from '../park-screens'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
 import { devicesTab } from './devices'
@@ -51,15 +51,19 @@ export function vParkFire(tab = openTab) {
     load() {
       stop()
       refreshed = undefined
-      return apiGet('/park/fire/list')
+      return together(
+        apiGet('/park/fire/list'),
+        openTab === 'alm' ? apiGet('/park/fire/alarms') : skipped,
+        openTab === 'rule' ? apiGet('/park/fire/rules') : skipped,
+      )
     },
-    content(loaded, { draw }) {
+    content([loaded, alarms, rules], { draw }) {
       const devices = refreshed ?? loaded.list
       const views: Record<Tab, () => View> = {
         dev: () => devicesTab(devices),
-        alm: alarmsTab,
+        alm: () => alarms && alarmsTab(alarms),
         ctrl: () => controlTab(devices),
-        rule: rulesTab,
+        rule: () => rules && rulesTab(rules.list),
       }
       if (openTab === 'dev' || openTab === 'ctrl') refreshLater(draw)
       return [
@@ -69,8 +73,8 @@ export function vParkFire(tab = openTab) {
           '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
           () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: redraw }),
         ),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
-        views[openTab](),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), draw(), redraw())),
+        views[openTab]() ?? loading(),
       ]
     },
   })

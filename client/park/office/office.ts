@@ -16,6 +16,7 @@ import { editDevice } from './device-form'
 import { openSettings } from './integrations'
 import { showLog } from './log'
 import { ticketsView } from './tickets'
+import { skipped } from '../park-screens'
 
 type Tab = 'dev' | 'asset' | 'board' | 'ticket'
 type Scope = 'all' | 'mine'
@@ -41,7 +42,6 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
   const isOpen = (tab: Tab) => may('office.view') || tab === 'dev' || tab === 'ticket'
   if (!isOpen(openTab)) openTab = 'dev'
-  const skipped = Promise.resolve({ ok: true, data: undefined } as const)
   return service({
     head: { title: '🏢 智能办公设备', sub: '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单' },
     waiting: '正在读取设备…',

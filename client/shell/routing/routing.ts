@@ -271,9 +271,6 @@ export function drawScreen(view: unknown) {
   draw(view)
 }
 
-/** The former name, which goes. */
-export const c = (view: unknown) => drawScreen(view)
-
 /** Draws a screen that is one page: its head, and its parts one below the other. */
 export const drawPage = (...parts: Parameters<typeof page>) => drawScreen(page(...parts))
 
