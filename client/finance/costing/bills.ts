@@ -13,7 +13,7 @@ import { inTrade } from '../../shell/words/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { screenNow, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { line } from './pieces'
+import { line } from './lines-and-choices'
 
 export type Products = [code: string, lines: ListedBill[]][]
 

@@ -21,7 +21,7 @@ import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, to, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { choices } from './pieces'
+import { choices } from './lines-and-choices'
 
 const INDUSTRIES = Object.entries(PRESETS).map(([key, { label }]) => [key as CostIndustry, label] as const)
 const LOSS_MODES = [

@@ -28,7 +28,7 @@ import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, chosenHere, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { openBill, loadBills, type Products } from './bills'
-import { line, lock, unpricedTag } from './pieces'
+import { line, lock, unpricedTag } from './lines-and-choices'
 
 export function vCostSheet() {
   const chosen = chosenHere({ period: thisMonth() })

@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
-import { consumeOnlyTag, line, stepRating } from './pieces'
+import { consumeOnlyTag, line, stepRating } from './lines-and-choices'
 import { reportSegment } from './segment-report'
 
 const isWaiting = ({ qc_status }: Segment) => Boolean(qc_status && INSPECTION_STATES[qc_status].waiting)

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'
-import { line } from './pieces'
+import { line } from './lines-and-choices'
 
 export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number | undefined) {
   const { seg_no, seg_name, steps, checkpoint_seq } = segment

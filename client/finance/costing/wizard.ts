@@ -28,7 +28,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, passOver, show, to, showTab } from '../../shell/routing/routing'
 import { device } from '../../shell/storage/device'
 import { onReload } from '../../shell/storage/lists'
-import { choices, line, stepRating } from './pieces'
+import { choices, line, stepRating } from './lines-and-choices'
 
 const STEPS: [title: string, content: (wizard: Wizard) => View][] = [
   ['选择行业', industryStep],

@@ -11,7 +11,7 @@ import { newKey } from '../../shell/requests/request-keys'
 import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
+import { consumeOnlyTag, line, lock, unpricedTag } from './lines-and-choices'
 
 const costsReach = reach()
 

@@ -26,8 +26,8 @@ import {
   WSTOCK,
   usableStores,
 } from '../../warehouse/stock/records'
-import { barred, hint } from '../pieces'
-import { block, evidence, formSheet, sendUnless } from './pieces'
+import { barred, hint } from '../texts'
+import { block, evidence, formSheet, sendUnless } from './forms-and-figures'
 import { loadArrival, loadOrder, refreshOrder } from './records'
 
 /** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */

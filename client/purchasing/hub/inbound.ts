@@ -12,8 +12,8 @@ import { myCompany, may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
-import { below, hint, named, pair } from '../pieces'
-import { hubLock } from './pieces'
+import { below, hint, named, pair } from '../texts'
+import { hubLock } from './forms-and-figures'
 
 type Line = InboundNote['lines'][number]
 

@@ -10,8 +10,8 @@ import { dayText } from '../../../api/times'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button, callout, sideBySide, dotted, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { hint } from '../pieces'
-import { evidence, formSheet } from './pieces'
+import { hint } from '../texts'
+import { evidence, formSheet } from './forms-and-figures'
 
 /** What was checked: the invoice as it passed, whatever was typed afterwards, what is to be paid by it, and for which deliveries. */
 export interface Checked {

@@ -14,8 +14,8 @@ import { show } from '../../shell/routing/routing'
 import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
-import { isPriceMeant } from '../pieces'
-import { formSheet, sendUnless } from './pieces'
+import { isPriceMeant } from '../usual-price'
+import { formSheet, sendUnless } from './forms-and-figures'
 import { showHub } from './records'
 
 /** `totals` are those that the hub shows. */

@@ -24,11 +24,11 @@ import { apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
-import { barred, below, hint, pair } from '../pieces'
+import { barred, below, hint, pair } from '../texts'
 import { defective, dueStep, stockedLines, toProof } from './cards'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
-import { hubLock, signatures, thumbnails } from './pieces'
+import { hubLock, signatures, thumbnails } from './forms-and-figures'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {

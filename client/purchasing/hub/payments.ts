@@ -19,9 +19,9 @@ import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { hint } from '../pieces'
+import { hint } from '../texts'
 import { type Checked, invoiceForm } from './invoice'
-import { evidence, formSheet, sendUnless, serialField } from './pieces'
+import { evidence, formSheet, sendUnless, serialField } from './forms-and-figures'
 import { loadOrder, refreshOrder, showHub } from './records'
 
 export async function beginPayment(no: string) {

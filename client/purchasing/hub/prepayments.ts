@@ -13,9 +13,9 @@ import { askRefund } from '../../kit/refund'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
-import { hint } from '../pieces'
+import { hint } from '../texts'
 import { loadPayment } from './payments'
-import { evidence, formSheet, sendUnless, serialField } from './pieces'
+import { evidence, formSheet, sendUnless, serialField } from './forms-and-figures'
 import { loadPrepaid, prepaidOf, showHub } from './records'
 
 /** Opens over the tab of prepayments, which has loaded `prepaidOf`: the request names how many of them the user could see there. */

@@ -3,7 +3,7 @@ import { round, yuan } from '../../../api/money'
 import { monthDay } from '../../../api/times'
 import { toned } from '../../kit/records'
 import { empty } from '../../kit/page'
-import { hint, pair } from '../pieces'
+import { hint, pair } from '../texts'
 import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
 

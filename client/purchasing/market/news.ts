@@ -6,7 +6,7 @@ import { tag, tinted, toned, row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { hint, pair } from '../pieces'
+import { hint, pair } from '../texts'
 import { splitPrices } from './prices'
 
 /** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */

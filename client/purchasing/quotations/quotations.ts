@@ -23,7 +23,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
-import { below, lockPanel, named, pair, supplierField } from '../pieces'
+import { below, lockPanel, named, pair, supplierField } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const

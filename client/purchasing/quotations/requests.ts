@@ -34,7 +34,7 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
-import { below, named, supplierField } from '../pieces'
+import { below, named, supplierField } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'
 import {
   averageSaving,

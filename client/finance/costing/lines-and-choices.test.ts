@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { ALLOCS, METHODS } from '../../../api/finance/costing/choices'
-import { choices } from './pieces'
+import { choices } from './lines-and-choices'
 
 test('a group of choices that takes the place of another one shows its own choice', () => {
   const place = document.createElement('div')

@@ -1,16 +1,10 @@
-/** What several of purchasing's screens draw and do alike. */
+/** The texts of purchasing's tables and cards, and what stands there for who may not read them. */
 import { html, nothing } from 'lit-html'
-import { round, yuan } from '../../api/money'
-import { inUnit } from '../../api/warehouse/units'
 import type { Colour } from '../kit/colours'
-import { isMeant } from '../kit/dialogs'
 import { locked, note, page, type View } from '../kit/page'
 import { field } from '../kit/form'
 import { drawPage } from '../shell/routing/routing'
 import { enteredIn } from '../shell/words/hints'
-import { WEIGHTS } from '../production/goods'
-import { MATERIALS } from '../warehouse/materials/records'
-import { stockRowOf } from '../warehouse/stock/records'
 import { vendorChoices, VENDORS } from '../warehouse/vendors'
 import './purchasing.css'
 
@@ -41,21 +35,6 @@ export const supplierField = () =>
     none: '暂无供应商档案',
     note: enteredIn('供应商档案', 'vVendors', VENDORS),
   })
-
-/** What one of the goods costs at other times, in that unit; nothing where nobody has priced them, or may see that. */
-export function usualPrice(sku: string, unit: string) {
-  const price = MATERIALS.by('sku').get(sku)?.price ?? 0
-  const each = inUnit(1, unit, stockRowOf(sku)?.unit ?? unit, WEIGHTS.by('sku').get(sku)?.kg) ?? 0
-  return round(price * each, 4) || undefined
-}
-
-/** Whether a price far above the usual one was meant: it may be a slip of the finger. */
-export async function isPriceMeant(goods: { sku?: string; name: string; unit: string; price: number }) {
-  const { sku = '', name, unit, price } = goods
-  const usual = usualPrice(sku, unit)
-  const far = `${name} 平时 ${yuan(usual ?? 0)}/${unit}，这次 ${yuan(price)}/${unit}\n确认单价没有填错？`
-  return !usual || isMeant(price, 3 * usual, far)
-}
 
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string, ...below: View[]) {

@@ -1,4 +1,4 @@
-/** What the hub's screens and sheets share. */
+/** The hub's forms, and how its screens show figures, pictures and signatures. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
@@ -10,7 +10,7 @@ import { field, type Form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
 import { photoRow, previewImg } from '../../kit/pictures'
 import { backTo } from '../../shell/routing/routing'
-import { lockPanel } from '../pieces'
+import { lockPanel } from '../texts'
 
 export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), title: '采购付款管理' })
 
