@@ -12,21 +12,11 @@ import {
 import type { AgendaItem, Person } from '../../../api/meetings/sessions'
 import { firstLetters } from '../../../api/texts'
 import { instantOf } from '../../../api/times'
-import { actionBar, button, link, note, dotted, toast } from '../../kit/page'
+import { actionBar, button, link, note, dotted, toast, card, spread, stack } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { row, rows } from '../../kit/records'
-import {
-  block,
-  line,
-  names,
-  removeButton,
-  seatGrid,
-  success,
-  ticks,
-  warning,
-  whereabouts,
-} from './meeting-sheets'
+import { row, rows, tinted } from '../../kit/records'
+import { names, removeButton, seatGrid, ticks, whereabouts } from './meeting-sheets'
 
 interface Agenda {
   /** Changed in place. */
@@ -47,10 +37,10 @@ export function agendaEditor(agenda: Agenda) {
     items.push({ title: '', start: '', end: '', attendees: [], seats: {} })
     redraw()
   }
-  return block(
+  return card(
     `会议议程（${items.length} 项）`,
     items.length
-      ? [items.map((item, at) => itemEditor(agenda, item, at)), timeline(agenda)]
+      ? stack(...items.map((item, at) => itemEditor(agenda, item, at)), timeline(agenda))
       : note('还没有议程，点右上角「＋ 添加议程」'),
     link('＋ 添加议程', add),
   )
@@ -75,14 +65,14 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
   }
   const seated = Object.keys(item.seats).length
   return html`<div class="meet-item-editor field" role="group" aria-label="第 ${at + 1} 项议程">
-    <div class="meet-line">
+    <div class="search-line">
       <i>${at + 1}</i>${input('title', '议程标题，如：上周产量回顾')}
       ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), redraw()))}
     </div>
-    <div class="meet-line">
+    <div class="search-line">
       ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${at ? button('接上项', startAfterPrevious, 'small') : nothing}
     </div>
-    ${line(
+    ${spread(
       note(dotted(`参与 ${item.attendees.length} 人`, seated > 0 && `已排座 ${seated}`)),
       html`<span class="buttons">
         ${button('👥 选人', () => chooseParticipants(agenda, item, at), 'small')}
@@ -108,9 +98,9 @@ function timeline({ items, start, end }: Agenda) {
     >`
   }
   return [
-    line(note('议程时间轴'), note(`${start.slice(11)} — ${end.slice(11)}`)),
+    spread(note('议程时间轴'), note(`${start.slice(11)} — ${end.slice(11)}`)),
     html`<div class="meet-timeline">${segments.map(segment)}</div>`,
-    warnings.length ? warning(`⚠ ${warnings.slice(0, 2).join('；')}`) : nothing,
+    warnings.length ? note(tinted(`⚠ ${warnings.slice(0, 2).join('；')}`, 'amber')) : nothing,
   ]
 }
 
@@ -179,8 +169,8 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
     ({ close }) => [
       note('点空座位选人，点已占座位取消'),
       standing().length
-        ? warning(`未排座 ${standing().length} 人：${names(standing())}`)
-        : success('全部已排座'),
+        ? note(tinted(`未排座 ${standing().length} 人：${names(standing())}`, 'amber'))
+        : note(tinted('全部已排座', 'green')),
       seatGrid(seats, seatButton),
       actionBar(
         button('⚡ 自动排座', () => plan(seatEverybody(item, layout))),

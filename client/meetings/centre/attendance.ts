@@ -6,15 +6,15 @@ import { html, nothing } from 'lit-html'
 import type { Checkins, Door, Replies } from '../../../api/meetings/attendance'
 import type { Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actionBar, actions, button, decision, note, dotted, toast } from '../../kit/page'
+import { actionBar, actions, button, decision, note, dotted, toast, spread, buttons } from '../../kit/page'
 import { askText, layer, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { tag, tinted } from '../../kit/records'
+import { field, form, section } from '../../kit/form'
 import { qrCanvas } from '../../kit/qr'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
-import { block, line, success, ticks, warning } from './meeting-sheets'
+import { ticks } from './meeting-sheets'
 import { roleName } from '../../shell/session/user'
 
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
@@ -41,18 +41,16 @@ function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
   const decide = (id: number, action: 'ok' | 'no', done: string) =>
     saved(apiPost('/meet/session/invite/handle', { id, action }), { done, next: reopen })
   const invitation = ({ id, from_name, to_name }: Replies['invites'][number]) =>
-    line(
+    spread(
       `${from_name} 邀请 ${to_name}`,
       html`<span class="buttons">
         ${decision(['拒绝', () => decide(id, 'no', '已拒绝')], ['通过', () => decide(id, 'ok', '已通过')], 'small')}
       </span>`,
     )
-  return block(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [
+  return section(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [
     html`<div class="buttons">${list.map(chip)}</div>`,
     invites.length
-      ? html`<div class="meet-banner amber">
-          <b>🙋 待我确认的邀请（${invites.length}）</b>${invites.map(invitation)}
-        </div>`
+      ? [note(tinted(`🙋 待我确认的邀请（${invites.length}）`, 'amber')), invites.map(invitation)]
       : nothing,
   ])
 }
@@ -67,14 +65,14 @@ function ownReply(session: Session, me: number, { my_status, my_delegate }: Repl
     const name = (await askText('请输入代会人姓名'))?.trim()
     if (name) await answer('delegate', name)
   }
-  return block('我的回执', [
-    my_status === 'ok' ? success('✅ 已确认参会') : nothing,
-    my_status === 'delegate' ? warning(`🔄 已安排 ${my_delegate} 代会`) : nothing,
-    html`<div class="buttons meet-reply ${my_status === 'ok' ? 'green' : 'amber'}">
-      ${button('✓ 确认参会', () => answer('ok'), my_status === 'ok' ? 'small main' : 'small')}
-      ${button('🔄 找人代会', sendDelegate, my_status === 'delegate' ? 'small main' : 'small')}
-      ${button('＋ 邀请他人', () => inviteOthers(session, me, reload), 'small')}
-    </div>`,
+  return section('我的回执', [
+    my_status === 'ok' ? note(tinted('✅ 已确认参会', 'green')) : nothing,
+    my_status === 'delegate' ? note(tinted(`🔄 已安排 ${my_delegate} 代会`, 'amber')) : nothing,
+    buttons(
+      button('✓ 确认参会', () => answer('ok'), my_status === 'ok' ? 'small main' : 'small'),
+      button('🔄 找人代会', sendDelegate, my_status === 'delegate' ? 'small main' : 'small'),
+      button('＋ 邀请他人', () => inviteOthers(session, me, reload), 'small'),
+    ),
   ])
 }
 
@@ -153,17 +151,20 @@ export function checkinBlock(session_id: number, redraw: () => void) {
         )
       : button('开启扫码签到', () => openCheckin(1), 'main'),
     linked.fields(),
-    door_name ? success(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`) : nothing,
+    door_name ? note(tinted(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`, 'green')) : nothing,
   ]
 
   void load()
   return () => {
     if (!checkins?.is_host && !checkins?.checkin_on) return nothing
     const { is_host, stats, list } = checkins
-    return block(`签到（实到 ${stats.done} / ${stats.total}）`, [
+    return section(`签到（实到 ${stats.done} / ${stats.total}）`, [
       is_host ? hostsControls(checkins) : nothing,
       list.map(({ name, done, at, way }) =>
-        line(name, done ? success(`✓ ${at} ${way === 'face' ? '门禁' : '扫码'}`) : note('未签到')),
+        spread(
+          name,
+          done ? note(tinted(`✓ ${at} ${way === 'face' ? '门禁' : '扫码'}`, 'green')) : note('未签到'),
+        ),
       ),
     ])
   }
@@ -187,6 +188,6 @@ function qrOf(address: string) {
   try {
     return qrCanvas(address, 220)
   } catch {
-    return warning('二维码生成失败，请复制上方链接')
+    return note(tinted('二维码生成失败，请复制上方链接', 'amber'))
   }
 }

@@ -6,7 +6,7 @@ import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
-import { button, decision, card, panel, empty, note, dotted } from '../../kit/page'
+import { button, decision, card, panel, empty, note, dotted, spread } from '../../kit/page'
 import { ask, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { controlDevices } from './devices'
 import { thumbnails } from './photos'
-import { type Centre, line, names } from './meeting-sheets'
+import { type Centre, names } from './meeting-sheets'
 import { addSampleRooms } from './rooms'
 import { redraw } from '../../shell/routing/routing'
 
@@ -32,7 +32,7 @@ export function roomsToBook(centre: Centre) {
     return panel(empty('还没有会议室', next, '🏛'))
   }
   return [
-    line(html`<b>${centre.date} 占用情况</b>`, note('灰=空闲 红=已约')),
+    spread(html`<b>${centre.date} 占用情况</b>`, note('灰=空闲 红=已约')),
     html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`,
   ]
 }
@@ -42,13 +42,13 @@ function roomCard(centre: Centre, room: Room) {
   const books = centre.books.filter(({ room_id }) => room_id === room.id)
   const last = seat_layout.at(-1)
   const booked = ({ start, end, title, user_name }: Booking) =>
-    line(`${start}-${end} ${title}`, note(user_name))
+    spread(`${start}-${end} ${title}`, note(user_name))
   return html`<section
     class="card meet-room coloured"
     data-record=${room.id}
     .style=${`--room: ${room.color}`}
   >
-    ${line(html`<b>${name}</b>`, note(`${open_h}:00-${close_h}:00`))}
+    ${spread(html`<b>${name}</b>`, note(`${open_h}:00-${close_h}:00`))}
     ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
     ${room.note ? note(room.note) : nothing} ${thumbnails(room.photos, { most: 8 })}
     ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
@@ -70,7 +70,7 @@ function hourBlocks(room: Room, books: Booking[]) {
   }
   const marks = [open_h, Math.round((open_h + close_h) / 2), close_h]
   return html`<div class="meet-hours">${hoursOf(room).map(hourBlock)}</div>
-    <div class="meet-line note num">${marks.map((hour) => html`<span>${hour}:00</span>`)}</div>`
+    <div class="spread note num">${marks.map((hour) => html`<span>${hour}:00</span>`)}</div>`
 }
 
 function bookRoom(centre: Centre, room: Room) {

@@ -1,10 +1,10 @@
 /** The meeting centre's screen: its lists, the banner of what needs the user now, and the four tabs. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import { dayText } from '../../../api/times'
-import { button, link, note, page, type View, dotted } from '../../kit/page'
+import { button, link, note, page, type View, dotted, card } from '../../kit/page'
 import { tabs } from '../../kit/choices'
-import { tag, row, rows } from '../../kit/records'
+import { tag, row, rows, tinted } from '../../kit/records'
 import { apiGet } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
@@ -13,6 +13,7 @@ import { controlDevices } from './devices'
 import type { Centre } from './meeting-sheets'
 import { roomsToManage } from './rooms'
 import { sessionsTab, openSession } from './sessions'
+import { section } from '../../kit/form'
 
 const TABS = [
   [sessionsTab, '📅 会议'],
@@ -75,12 +76,15 @@ export function vMeet(wanted?: number | 'bookings') {
 }
 
 function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, devices }: RoomInUse) {
-  return html`<section class="meet-banner green">
-    <small>你正在使用</small>
-    <b>${room_name} · ${title}</b>
-    ${note(`${start} - ${end} · 设备临时控制已开启`)}
-    ${button(`控制会议室设备（${devices.length}）`, () => controlDevices(centre, booking_id), devices.length ? 'main' : '')}
-  </section>`
+  return section(
+    `${room_name} · ${title}`,
+    note(tinted(`你正在使用 · ${start} - ${end} · 设备临时控制已开启`, 'green')),
+    button(
+      `控制会议室设备（${devices.length}）`,
+      () => controlDevices(centre, booking_id),
+      devices.length ? 'main' : '',
+    ),
+  )
 }
 
 function pendingCard(centre: Centre, most: number) {
@@ -95,13 +99,13 @@ function pendingCard(centre: Centre, most: number) {
       buttons: approvalButtons(centre, booking),
     })
   }
-  return html`<section class="meet-banner amber">
-    <b>📝 待我审批（${pending.length}） ${tag('管理员权限', 'amber')}</b>
-    ${rows(pending.slice(0, most).map(waiting))}
-    ${
+  return card(
+    [`📝 待我审批（${pending.length}）`, tag('管理员权限', 'amber')],
+    [
+      rows(pending.slice(0, most).map(waiting)),
       pending.length > most
         ? link(`还有 ${pending.length - most} 条待审批`, () => show('vMeet', 'bookings'))
-        : nothing
-    }
-  </section>`
+        : nothing,
+    ],
+  )
 }

@@ -59,7 +59,7 @@ function controlsOf({ type, state: { on = false, temp = 26 } = {} }: RoomDevice,
   return [
     power(on ? '开' : '关'),
     button('−', () => command({ on: true, temp: temp - 1 }), 'small'),
-    html`<span class="meet-temp num">${temp}℃</span>`,
+    html`<span class="num">${temp}℃</span>`,
     button('＋', () => command({ on: true, temp: temp + 1 }), 'small'),
   ]
 }

@@ -4,26 +4,17 @@ import type { Booking } from '../../../api/meetings/bookings'
 import { MOST_FILE_BYTES } from '../../../api/meetings/limits'
 import { agendaByIds, minuteText } from '../../../api/meetings/rules'
 import type { Material, Person, Session } from '../../../api/meetings/sessions'
-import { actionBar, button, note, toast } from '../../kit/page'
+import { actionBar, button, note, toast, spread } from '../../kit/page'
 import { chips, search } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { chooseFiles } from '../../kit/files'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, together } from '../../shell/requests/service'
 import { agendaEditor } from './agenda'
-import {
-  block,
-  type Centre,
-  line,
-  sizeText,
-  removeButton,
-  ticks,
-  upload,
-  whereabouts,
-} from './meeting-sheets'
+import { type Centre, sizeText, removeButton, ticks, upload, whereabouts } from './meeting-sheets'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [
@@ -150,7 +141,7 @@ function openEditor(
 function attendeesEditor(editing: Editing) {
   const { people, query, form } = editing
   const attendees = new Set(form.draft.attendees)
-  return block(`参会人（${attendees.size} 人）`, [
+  return section(`参会人（${attendees.size} 人）`, [
     search(query, '搜索姓名', (text) => ((editing.query = text), form.redraw())),
     ticks(
       people.filter(({ name }) => name.includes(query.trim())),
@@ -171,7 +162,7 @@ function agendaOf({ people, form, booking, centre }: Editing) {
 
 function seatingEditor({ form }: Editing) {
   const { seat_mode } = form.draft
-  return block('座位安排', [
+  return section('座位安排', [
     chips(SEATING, seat_mode, (chosen) => form.enter({ seat_mode: chosen })),
     note(
       seat_mode === 'seat'
@@ -254,9 +245,9 @@ function materialsEditor({ form }: Editing) {
     form.enter({ materials: [...form.draft.materials, stored] })
     toast('已上传')
   }
-  return block('会议材料', [
+  return section('会议材料', [
     materials.map(({ name, size }, at) =>
-      line(
+      spread(
         `📎 ${name} · ${sizeText(size)}`,
         removeButton(name, () => form.enter({ materials: materials.toSpliced(at, 1) })),
       ),

@@ -1,5 +1,5 @@
 /** What the tabs and sheets of the meeting centre share. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import type { Room, Seat } from '../../../api/meetings/rooms'
@@ -27,24 +27,6 @@ export interface Centre {
   /** How many past meetings `sessions` leaves out. */
   older: number
 }
-
-/** A part of a sheet under a small heading; `more` stands at the heading's right. */
-export function block(title: View, body: View, more: View = nothing) {
-  return html`<section class="meet-block">
-    <div class="meet-line">
-      <h3>${title}</h3>
-      ${more}
-    </div>
-    ${body}
-  </section>`
-}
-
-/** Something at the left and something at the right of one line. */
-export const line = (left: View, right: View) =>
-  html`<div class="meet-line"><span>${left}</span>${right}</div>`
-
-export const warning = (text: View) => html`<p class="note toned amber">${text}</p>`
-export const success = (text: View) => html`<p class="note toned green">${text}</p>`
 
 export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
 

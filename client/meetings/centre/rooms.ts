@@ -3,16 +3,29 @@ import { html, nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { firstLetters } from '../../../api/texts'
-import { actionBar, adding, button, link, panel, empty, note, dotted, toast } from '../../kit/page'
+import {
+  actionBar,
+  adding,
+  button,
+  link,
+  panel,
+  empty,
+  note,
+  dotted,
+  toast,
+  sideBySide,
+  spread,
+} from '../../kit/page'
 import { ask, askText, sheet } from '../../kit/dialogs'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, savedAfterAsking } from '../../shell/requests/service'
 import { addPhotos, thumbnails } from './photos'
-import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './meeting-sheets'
+import { type Centre, names, seatGrid, ticks, whereabouts } from './meeting-sheets'
+import { tinted } from '../../kit/records'
 
 export function roomsToManage(centre: Centre) {
   return [
@@ -35,11 +48,11 @@ function roomCard(room: Room) {
     </span>`,
   )
   return html`<section class="card meet-room" data-record=${room.id}>
-    ${line(html`<b>${name}</b>`, tools)}
+    ${spread(html`<b>${name}</b>`, tools)}
     ${note(dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`))}
-    ${devices.length ? note(`绑定设备：${names(devices)}`) : warning('未绑定设备（预约后无法控制空调/灯/投影）')}
-    ${admins.length ? note(`管理员：${names(admins)}`) : warning('未设管理员（预约/取消不会通知任何人）')}
-    ${room.need_approve ? warning('✓ 预约需管理员审批') : note('预约直接生效，无需审批')}
+    ${devices.length ? note(`绑定设备：${names(devices)}`) : note(tinted('未绑定设备（预约后无法控制空调/灯/投影）', 'amber'))}
+    ${admins.length ? note(`管理员：${names(admins)}`) : note(tinted('未设管理员（预约/取消不会通知任何人）', 'amber'))}
+    ${room.need_approve ? note(tinted('✓ 预约需管理员审批', 'amber')) : note('预约直接生效，无需审批')}
     ${note(remind_min ? `⏰ 默认会前 ${remind_min} 分钟提醒` : '⏰ 默认不提醒')}
     ${thumbnails(room.photos, { most: 6 })}
     ${seat_layout.length ? note(`🪑 座位：${usableSeats(seat_layout).length} 个可用（共 ${seat_layout.length} 个位）`) : nothing}
@@ -141,34 +154,35 @@ async function editRoom(room?: Room) {
       const [adminIds, adminsChosen] = chosen('admin_ids')
       return [
         editor.fields('name', 'location'),
-        html`<div class="meet-fields">${editor.fields('capacity', 'open_h', 'close_h')}</div>`,
+        sideBySide(editor.fields('capacity', 'open_h', 'close_h')),
         editor.fields('remind_min'),
-        block('座位布局（排×列，点座位可禁用/启用，双击改标注）', [
-          html`<div class="meet-fields">${editor.fields('rows', 'columns')}${button('生成', build)}</div>`,
+        section('座位布局（排×列，点座位可禁用/启用，双击改标注）', [
+          sideBySide(editor.fields('rows', 'columns')),
+          button('生成', build),
           seats.length
             ? seatGrid(seats, (seat) => seatButton(seat, change))
             : note('未设置座位，填排数/列数后点「生成」'),
           note('蓝色=可用，灰色=过道/不可用；双击可改坐位标注（如“主席台”）'),
         ]),
         editor.fields('note'),
-        block('会议室照片（可多张，最多 12 张）', [
+        section('会议室照片（可多张，最多 12 张）', [
           photos.length
             ? thumbnails(photos, { remove: (at) => editor.enter({ photos: photos.toSpliced(at, 1) }) })
             : note('还没有照片，点下方「上传照片」'),
           button('📷 上传照片', addPhoto),
         ]),
-        block(
+        section(
           '绑定设备（预约后可临时控制）',
           ticks(
             devices,
             deviceIds,
             ({ room, type }) => dotted(room, type),
             devicesChosen,
-            warning(leading('还没有智能设备，先去「智能办公」添加', 'vHome')),
+            note(tinted(leading('还没有智能设备，先去「智能办公」添加', 'vHome'), 'amber')),
           ),
         ),
         editor.fields('need_approve'),
-        block(
+        section(
           '会议室管理员（预约/取消会通知他们）',
           ticks(people, adminIds, whereabouts, adminsChosen, note('没有可选人员')),
         ),

@@ -5,7 +5,19 @@ import { sessionState, type SessionState } from '../../../api/meetings/rules'
 import { SESSION } from '../../../api/meetings/states'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actions, adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
+import {
+  actions,
+  adding,
+  button,
+  link,
+  callout,
+  card,
+  panel,
+  empty,
+  note,
+  toast,
+  dotted,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -15,7 +27,8 @@ import { here, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { checkinBlock, replyBlock } from './attendance'
 import { editSession } from './editor'
-import { block, type Centre, sizeText, names } from './meeting-sheets'
+import { type Centre, sizeText, names } from './meeting-sheets'
+import { section } from '../../kit/form'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
   cancel: ['已取消', 'gray'],
@@ -52,20 +65,17 @@ export function sessionsTab(centre: Centre) {
 
 function sessionRow(centre: Centre, session: Session) {
   const { id, title, start_at, end_at, attendees, materials, mtype } = session
-  const facts = [
-    `📍 ${placeOf(session)}`,
-    `👥 ${attendees.length} 人`,
-    materials.length && `📎 ${materials.length} 个材料`,
-    mtype,
-  ]
   return row({
     title,
     mark: stateTag(session),
     text: [
       end_at ? `${start_at} ~ ${end_at.slice(11)}` : start_at,
-      html`<span class="meet-facts"
-        >${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}</span
-      >`,
+      dotted(
+        `📍 ${placeOf(session)}`,
+        `👥 ${attendees.length} 人`,
+        materials.length && `📎 ${materials.length} 个材料`,
+        mtype,
+      ),
     ],
     open: () => openSession(centre, id),
   })
@@ -92,13 +102,13 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
         'gray',
       ),
       mform !== 'offline' && online_url
-        ? block(
+        ? section(
             '会议链接',
             link(online_url, () => openAddress(online_url)),
           )
         : nothing,
       attendees.length
-        ? block(
+        ? section(
             `参会人（${attendees.length}）`,
             html`<div class="buttons">${attendees.map(({ name }) => tag(name, 'blue'))}</div>`,
           )
@@ -106,9 +116,11 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
       replies(),
       checkins(),
       agendaBlock(session, centre.uid),
-      agenda ? block('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
-      materials.length ? block(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
-      session.note ? block('备注', html`<p class="lines">${session.note}</p>`) : nothing,
+      agenda ? section('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
+      materials.length
+        ? section(`会议材料（${materials.length}）`, rows(materials.map(materialRow)))
+        : nothing,
+      session.note ? section('备注', html`<p class="lines">${session.note}</p>`) : nothing,
       session.host_id === centre.uid || may({ role: 'manager', module: 'office', edit: true })
         ? sessionActions(centre, session, self, reopen)
         : nothing,
@@ -132,7 +144,7 @@ function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
       ${seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing}
     </div>`
   }
-  return block(
+  return section(
     `会议议程（${items.length} 项） · ${seat_mode === 'seat' ? '按座位号' : '自由入座'}`,
     items.map(itemView),
   )
@@ -176,6 +188,6 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
       status === SESSION.cancelled ? nothing : statusButton('取消会议', SESSION.cancelled, '已取消'),
       status === SESSION.open ? nothing : statusButton('恢复', SESSION.open, '已恢复'),
     ),
-    html`<div class="meet-delete">${link('删除会议', remove)}</div>`,
+    button('删除会议', remove, 'danger'),
   ]
 }
