@@ -32,12 +32,11 @@ const MEANINGS: Partial<Record<TollStatus, string>> = {
 /** Per cent. A higher loss rate is shown in red. */
 const USUAL_LOSS = 3
 const shown = reach()
-const tollOrders = () => apiGet(`/oem/orders?limit=${shown.newest}`)
 
 export function vOEM() {
   return service({
     head: { title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' },
-    load: () => together(apiGet('/oem/stats'), tollOrders()),
+    load: () => together(apiGet('/oem/stats'), apiGet(`/oem/orders?limit=${shown.newest}`)),
     content: ([stats, orders]) => [
       figures(stats),
       ifMay('oem.edit', adding('+ 新来料登记', addOrder)),
@@ -112,7 +111,6 @@ function orderRow(order: TollOrder) {
 async function addOrder() {
   const { data = [] } = await here(loadDirectory('customer'))
   const customers = data.map(({ name, label = name }) => label)
-  const known = new Set(customers.map(foldedName))
   const order = form({
     customer: field.text('客户名称', { required: true, max: 100, suggest: customers }),
     material: field.text(`来料名称（如 ${SAMPLE_MATERIAL}）`, { max: 100 }),
@@ -132,10 +130,13 @@ async function addOrder() {
   sheet('新来料登记', () =>
     order.view('登记', save, {
       // A short name makes a second debtor beside the customer's record.
-      live: ({ customer }) =>
-        customer && !known.has(foldedName(customer))
-          ? callout(`客户档案里没有「${customer}」，将按这个名称登记`, 'amber')
-          : nothing,
+      live({ customer }) {
+        const typed = foldedName(customer)
+        const alike = customers.filter((name) => foldedName(name).includes(typed))
+        if (!typed || alike.some((name) => foldedName(name) === typed)) return nothing
+        const meant = alike.length ? `是不是「${alike[0]}」？` : '将按这个名称登记'
+        return callout(`客户档案里没有「${customer}」，${meant}`, 'amber')
+      },
     }),
   )
 }

@@ -183,16 +183,10 @@ test('a supplier is added with a picture and a product, and offered in a purchas
   const page = await leader.open('fn=vEntityAdmin')
   await press(page, '供应商 ›')
   await press(page, '＋ 新增供应商')
-  for (const [question, answer] of Object.entries({
-    请输入名称: '竹海纸业',
-    联系人姓名: '江帆',
-    联系电话: '',
-    地址: '',
-    供应类别: '纸张',
-  })) {
-    await page.getByLabel(new RegExp(`${question}.*：`)).fill(answer)
-    await press(page, '确定')
-  }
+  await page.getByLabel('供应商名称').fill('竹海纸业')
+  await page.getByLabel('联系人姓名').fill('江帆')
+  await page.getByLabel('供应类别').fill('纸张')
+  await press(page, '保存')
   await press(page, '竹海纸业')
   const choosing = page.waitForEvent('filechooser')
   await press(page, '点击更换头像')
@@ -249,16 +243,10 @@ test('without a network the lists stay, and nothing typed is lost', async () => 
   await page.goto(`${house.address}local.html?fn=vEntityAdmin`)
   await press(page, '＋ 新增客户')
   await page.route('**/api/**', (route) => route.abort())
-  const questions = ['请输入名称', '联系人姓名', '联系电话', '地址', '客户类型']
-  for (const question of questions) {
-    await page.getByLabel(new RegExp(`${question}.*：`)).fill(question === '请输入名称' ? '西岭文具' : '')
-    await press(page, '确定')
-  }
-  await confirmed(page, '网络错误')
+  await page.getByLabel('客户名称').fill('西岭文具')
+  await press(page, '保存')
+  await sees(page, '网络错误')
   await page.unroute('**/api/**')
-  for (const question of questions) {
-    await page.getByLabel(new RegExp(`${question}.*：`)).waitFor()
-    await press(page, '确定')
-  }
+  await press(page, '保存')
   await page.locator('.row', { hasText: '西岭文具' }).waitFor()
 })

@@ -3,7 +3,6 @@ import { RUNS_COMPANY } from '../../../../api/rights'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
-import { plainPhone } from '../../../../api/phones'
 import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
   type ArchiveTotals,
@@ -16,8 +15,9 @@ import {
 } from '../../../../api/sales/customers/party-rules'
 import { adding, link, callout } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
-import { askText } from '../../../kit/dialogs'
+import { sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
+import { field, form } from '../../../kit/form'
 import { kpi, kpis, kpisInLine, tag, row, rows } from '../../../kit/records'
 import { loadBehind, restComing } from '../../../shell/requests/behind'
 import { myUser, may } from '../../../shell/session/user'
@@ -137,27 +137,22 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
   })
 }
 
-/** After a failure the questions come back with what was typed. */
-async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
-  const answers: string[] = []
-  for (const question of [
-    `新增${KIND_WORD[kind]}\n请输入名称：`,
-    '联系人姓名：',
-    '联系电话：',
-    '地址：',
+function addParty(kind: PartyKind) {
+  const tags =
     kind === 'customer'
-      ? '客户类型（批发商/商超/经销商/零售商）：'
-      : worded('供应类别（纸张/油墨/版材/设备配件/物流）：'),
-  ]) {
-    const answer = (await askText(question, typed[answers.length]))?.trim()
-    if (answer === undefined || (!answer && !answers.length)) return
-    if (!answers.length && !(await isNamedOnPurpose(kind, answer))) return
-    answers.push(answer)
-  }
-  const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers
-  const isAdded = await saved(
-    apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
-    { alert: true, next: redraw },
+      ? '客户类型（批发商/商超/经销商/零售商）'
+      : worded('供应类别（纸张/油墨/版材/设备配件/物流）')
+  const party = form({
+    name: field.text(`${KIND_WORD[kind]}名称`, { required: '请输入名称', max: 100 }),
+    contact: field.text('联系人姓名', { max: 50 }),
+    tel: field.text('联系电话', { as: 'tel', max: 40 }),
+    addr: field.text('地址', { max: 200 }),
+    tag: field.text(tags, { max: 40 }),
+  })
+  sheet(`新增${KIND_WORD[kind]}`, () =>
+    party.view('保存', async (values) => {
+      if (await isNamedOnPurpose(kind, values.name))
+        await saved(apiPost('/archive/add', { kind, ...values }), { done: '已保存', next: redraw })
+    }),
   )
-  if (!isAdded) await addParty(kind, answers)
 }
