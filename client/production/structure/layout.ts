@@ -10,13 +10,6 @@ import './structure.css'
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
 export const note = (text: View) => html`<p class="note lines">${text}</p>`
-/** A few small figures in one strip. */
-export function cells(...list: (readonly [label: string, value: View])[]) {
-  return html`<span class="plant-cells"
-    >${list.map(([label, value]) => html`<span>${label}<b>${value}</b></span>`)}</span
-  >`
-}
-
 /** Whether the user has changed anything in a form since it was opened. */
 export function isTouched(entry: { edit(): Edit<object> }) {
   const { was, now } = entry.edit()

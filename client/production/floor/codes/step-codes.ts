@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
-import { actionBar, button, buttons, callout, card } from '../../../kit/page'
+import { notes, actionBar, button, buttons, callout, card } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/requests/service'
@@ -30,12 +30,12 @@ export async function vStepQR(rtCode: string, id: number) {
       </section>
       ${card(
         '工序信息',
-        html`<div class="floor-lines">
-          <p>· 产能 ${capacityOf(step) ?? '未设'}</p>
-          <p>· 作业方式 ${step.workMode}${step.labor ? ` · 定员 ${step.labor.n} 人` : ''}</p>
-          <p>· 计价 ${step.mode} ${rateOf(routing, step)}</p>
-          <p>· 产出 ${stepOutKind(step) === 'none' ? '不产出（纯消耗）' : step.outName || '—'}</p>
-        </div>`,
+        notes(
+          `产能 ${capacityOf(step) ?? '未设'}`,
+          `作业方式 ${step.workMode}${step.labor ? ` · 定员 ${step.labor.n} 人` : ''}`,
+          `计价 ${step.mode} ${rateOf(routing, step)}`,
+          `产出 ${stepOutKind(step) === 'none' ? '不产出（纯消耗）' : step.outName || '—'}`,
+        ),
       )}
     </div>`,
     buttons(

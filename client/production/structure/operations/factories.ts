@@ -10,7 +10,19 @@ import type {
   LineCosts,
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
-import { spread, stack, actions, adding, button, link, ways, card, panel, empty } from '../../../kit/page'
+import {
+  facts,
+  spread,
+  stack,
+  actions,
+  adding,
+  button,
+  link,
+  ways,
+  card,
+  panel,
+  empty,
+} from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
 import { toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -18,7 +30,7 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../../shell/routing/routing'
-import { cells, note, tags } from '../layout'
+import { note, tags } from '../layout'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 
@@ -121,7 +133,7 @@ export async function vLineOps(lineId: number, name = '产线') {
       next: redraw,
     })
   const summary = stack(
-    cells(
+    facts(
       ['材料', `¥${total.mat}`],
       ['能耗', `¥${total.en}`],
       ['人工', `¥${total.lab}`],

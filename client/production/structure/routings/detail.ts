@@ -7,7 +7,7 @@ import { stepCode } from '../../../../api/production/floor/step-codes'
 import { batchAt, STANDARD_UNITS, stepUnit, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/production/energy'
-import { stack, actionBar, actions, button, callout, card, notes } from '../../../kit/page'
+import { facts, stack, actionBar, actions, button, callout, card, notes } from '../../../kit/page'
 import { fmt, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/session/user'
@@ -16,7 +16,7 @@ import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { cells, drawGone, note, subheading, tags } from '../layout'
+import { drawGone, note, subheading, tags } from '../layout'
 import { routingOf, ROUTINGS } from '../records'
 import { routingFacts } from './log-columns'
 
@@ -28,10 +28,7 @@ export async function vRoutingDetail(code: string) {
     { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
     routing.steps.map(withNames).map((step, at) => {
       const next = routing.steps[at + 1]
-      return [
-        stepPanel(routing, step),
-        next ? html`<p class="plant-next">↓ 转入工序 ${next.seq} · ${next.name}</p>` : nothing,
-      ]
+      return [stepPanel(routing, step), next ? note(`↓ 转入工序 ${next.seq} · ${next.name}`) : nothing]
     }),
     notes(
       '每道工序产出 = 上道产出 × 本道良率',
@@ -121,10 +118,10 @@ function pay(routing: Routing, step: RoutingStep) {
   const { rate, stdH } = step
   const wage = yuan(wageOf(step, STANDARD_UNITS))
   return step.mode === '计件'
-    ? cells(
+    ? facts(
         ['单价', `¥${rate}/${stepUnit(routing, step)}`],
         ['基准工费', yuan(wageOf(step, batchAt({ routing, step })))],
         ['万件', wage],
       )
-    : cells(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])
+    : facts(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])
 }

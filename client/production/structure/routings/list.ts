@@ -1,10 +1,11 @@
 /** The home of the routings, with the latest reports. */
+import { html } from 'lit-html'
 import { UNDO_COLUMN } from '../../mistyped'
 import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { adding, button, ways, callout, card, empty } from '../../../kit/page'
+import { spread, adding, button, ways, callout, card, empty } from '../../../kit/page'
 import { fmt, tag, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { begunBy, ifMay } from '../../../shell/session/user'
@@ -12,7 +13,7 @@ import { windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
-import { cells, tags } from '../layout'
+import { tags } from '../layout'
 import { ROUTINGS } from '../records'
 import { logColumns, ownReportsOnly, routingFacts } from './log-columns'
 
@@ -59,10 +60,10 @@ function routingRow(routing: Routing) {
     text: [
       routingFacts(routing),
       tags(chips),
-      cells(
-        ['投入→产出', `${fmt(base)} → ${fmt(total)} ${last.outUnit}`],
-        ['综合良率', `${round((total / base) * 100, 1).toFixed(1)}%`],
-        ['万件工费', yuan(sum(steps, (step) => wageOf(step, STANDARD_UNITS)))],
+      spread(
+        html`投入→产出 <b>${fmt(base)} → ${fmt(total)} ${last.outUnit}</b>`,
+        html`综合良率 <b>${round((total / base) * 100, 1).toFixed(1)}%</b>`,
+        html`万件工费 <b>${yuan(sum(steps, (step) => wageOf(step, STANDARD_UNITS)))}</b>`,
       ),
     ],
     open: () => show('vRoutingDetail', code),
