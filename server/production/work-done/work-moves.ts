@@ -104,9 +104,10 @@ export async function reportsSince(
   { sql, session }: InCompany,
   { id, step, worker }: Pick<KeptMoves, 'id' | 'step' | 'worker'>,
 ) {
-  const rows = await sql<{ data: string }>`select l.data from work_moves m
-    join list_rows l on l.company = m.company and l.list = 'procLogs' and l.key = m.report and l.data is not null
-    where m.company = ${session.company} and m.step = ${step} and m.worker = ${worker} and m.id > ${id} order by m.id`
+  // A cross join has SQLite begin with the few moves, and not with the whole log.
+  const rows = await sql<{ data: string }>`select l.data from work_moves m cross join list_rows l
+    where m.company = ${session.company} and m.step = ${step} and m.worker = ${worker} and m.id > ${id}
+      and l.company = m.company and l.list = 'procLogs' and l.key = m.report and l.data is not null order by m.id`
   return rows.map(({ data }): ProcessLog => JSON.parse(data))
 }
 
