@@ -5,8 +5,10 @@
 import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { pricedPieces } from '../../../api/production/orders/cost-rules'
+import { eitherWorkOrder } from '../../production/orders/chained'
 import { correctPicked } from '../../production/orders/pick-costs'
-import { type Costing, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
+import { type Costing, costingOf, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
 import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
 import { postLateCost } from './sale-vouchers'
@@ -101,6 +103,7 @@ async function borneBy(
       parts.push({ at, cents, to: { code: IN_WORK, memo }, from: STORED })
       if (memo) orders.set(memo, (orders.get(memo) ?? new Map<number, number>()).set(id, cents))
       await correctPicked(change, { ...paper, sku })
+      parts.push(...(await storedOf(change, paper)))
     } else if (isOwed && more?.has(id)) parts.push({ at, cents: -cents, to: STORED, from: { code: PAYABLE } })
     else if (isUnbooked(reason)) parts.push({ at, cents, to: reason, from: STORED })
     else if (reason === 'other' && !more?.has(id)) parts.push(...(await assembled(change, paper)))
@@ -114,6 +117,17 @@ async function assembled(change: Posting, { undo, at, cents }: Costing & { cents
   const papers = undo && (await papersOf(change, undo, at.slice(0, 10)))
   const product = papers && papers.find(({ moved }) => moved > 0)
   return product ? borneBy(change, { sku: product.sku, more: new Map([[product.id, cents]]) }) : []
+}
+
+/** So have the parts that a work order had made of them for the own stores since. What production holds for it is less by that. */
+async function storedOf(change: Posting, { id, record, moved, cents }: Costing & { cents: number }) {
+  const work = moved < 0 && record ? await eitherWorkOrder(change, record) : undefined
+  if (!work?.stored) return []
+  const { sku, qty } = work.stored
+  const papers = (await costingOf(change, sku, { record })).filter((each) => each.id > id && each.moved > 0)
+  const each = (cents * Math.min(1, qty / pricedPieces(work))) / sum(papers, (paper) => paper.moved)
+  const more = new Map(papers.map((paper) => [paper.id, Math.round(each * paper.moved)]))
+  return more.size ? borneBy(change, { sku, more }) : []
 }
 
 interface Held {

@@ -1,6 +1,8 @@
 /** What a factory makes itself, and uses in other products. */
 import { expect, test } from 'vitest'
+import { REASONS } from '../../../../api/purchasing/orders/rules'
 import { SO } from '../../../../api/sales/orders/states'
+import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { material } from '../../../testing/materials'
@@ -196,6 +198,36 @@ test('boards that an older version has kept under a code of their own are used, 
   expect(await toBuy()).toEqual({ 芯片: 5, 电阻: 50 })
   await post('/so/deliver', { order_id: id })
   expect(await toBuy()).toEqual({ 芯片: 5, 电阻: 50 })
+})
+
+test('a price that is corrected later reaches the boards that are stored, and whoever has used some', async () => {
+  const { inside, post, get, order, bill, chip, resistor, board } = await openFactory(740)
+  await bill('TV', board, 1)
+  const buy = { supplier_id: '', expect_date: '', wh: 'WH-01' }
+  await post('/pur/order/save', { ...buy, items: [{ sku: chip, qty: 100, price: 2, unit: '个' }] })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  const arrival = { iid, total: 100, good: 100, why: REASONS[0], wh: 'WH-01', loc: '' }
+  await post('/pur/receipt/create', arrival)
+  await inside((change) => stockShelf(change, [{ sku: resistor, wh: 'WH-01', qty: 1000 }]))
+  const own = { customer_id: 0, customer_name: '', own: true, order_date: '', deliver_date: '' }
+  const items = [{ product_code: board, product_name: '', unit: '片', qty: 100, price: 0 }]
+  const boards = await post('/so/save', { ...own, items })
+  const sets = await order('TV', 60, '台')
+  for (const { id } of [boards, sets]) {
+    await post('/so/to-wo', { order_id: id })
+    const [{ id: wo_id, qty }] = (await get('/wo/list')).list
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+  }
+  const state = async () => {
+    const { worth, gap } = await get('/fin/stock/gap')
+    const { rows } = await get('/prod/wo/margins')
+    return [worth, gap, rows.find(({ prod }: { prod: string }) => prod === 'TV').material]
+  }
+  const before = await state()
+  // A chip has cost ¥5, not ¥2: 40 boards are still there, and 60 are in the sets.
+  await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 5 } })
+  expect(await state()).toEqual([before[0] + 120, before[1], before[2] + 180])
 })
 
 test('another material closes a gap of a chain order, too', async () => {
