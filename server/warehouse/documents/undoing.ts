@@ -9,7 +9,6 @@ import { dayText } from '../../../api/times'
 import type { StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
 import { type DocumentsApi, RightQuantity } from '../../../api/warehouse/stock'
-import { numbersIn } from '../../../api/warehouse/wanted'
 import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { heard } from '../../base/hears'
@@ -207,10 +206,10 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
     await sql`delete from stock_line_uses where company = ${session.company} and sku = ${sku} and no = ${no}`
 }
 
-/** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */
+/** The records for which goods had left by documents that were taken back, to be entered anew. */
 export async function takenBackLately({ sql, session }: InCompany, sku: string) {
-  const papers = await sql<Pick<Paper, 'rel'>>`select rel from stock_docs
+  const papers = await sql<Pick<Paper, 'record'>>`select record from stock_docs
     where company = ${session.company} and sku = ${sku} and kind in ${OUT} and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
     order by id desc limit 5`
-  return papers.flatMap(({ rel }) => numbersIn(rel))
+  return papers.map(({ record }) => record)
 }
