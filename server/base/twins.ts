@@ -86,7 +86,7 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
     select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
       and at || '' >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id desc`
   for (const { id, day, action, detail, paper } of mistakes) {
-    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
+    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}${paper ? '，按当时的成本计' : ''}`
     const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
     if (!(await isSame({ sql, session, entry }, asked))) continue
     Object.assign(entry, { day, paper: paper ?? undefined })
