@@ -6,19 +6,13 @@ import { actions, button, link, type View, dotted, toast, note, stack, links } f
 import { chips } from '../../kit/choices'
 import { tag, tinted, kpi, kpisInLine } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
-import { screenNow } from '../../shell/routing/routing'
 import { showBindingCode } from './binding'
-import { cardOf, controlDevice, powerSwitch, protocolName, type Send, slider } from './controls'
+import { cardOf, powerSwitch, protocolName, type Send, slider, sender } from './controls'
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
 export function deviceCard(device: OfficeDevice, draw: () => void) {
   const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
-  const send: Send = async (order) => {
-    const stillShown = screenNow()
-    const warn = await controlDevice(device, order, '操作失败')
-    if (warn) toast(`⚠ ${warn}`)
-    if (stillShown()) draw()
-  }
+  const send = sender(device, draw, '操作失败', (warn) => toast(`⚠ ${warn}`))
   const uses = owner_id || may('office.view')
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
   return cardOf(

@@ -1,13 +1,15 @@
 /** What the office's and the store's cards operate a device with. Nothing changes before the back end has answered. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
 import { toggle } from '../../kit/choices'
 import { toast, card, type View } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { tag } from '../../kit/records'
+import { screenNow } from '../../shell/routing/routing'
 
-export type Order = Omit<Control, 'id'>
+type Order = Omit<Control, 'id'>
 export type Send = (order: Order) => Promise<void>
 
 const PROTOCOL_LABELS: Record<string, string> = {
@@ -22,14 +24,27 @@ const PROTOCOL_LABELS: Record<string, string> = {
 
 export const protocolName = (key: string) => PROTOCOL_LABELS[key || 'demo'] ?? key
 
-/** Sends the order and takes the answered state into the record. Answers the back end's warning, if there is one. */
-export async function controlDevice(device: OfficeDevice, order: Order, failed: string) {
-  const reply = await settled(apiPost('/home/ctrl', { id: device.id, ...order }))
-  if (!reply.ok) return void toast(reply.msg || failed, false)
-  const { warn, ...now } = reply.data
-  Object.assign(device, now)
-  return warn
-}
+/**
+ * Sends an order, takes the answered state into the record, and draws its card again. `tell` hears of the back end's warning,
+ * if there is one.
+ */
+export const sender =
+  (
+    device: OfficeDevice,
+    draw: () => void,
+    failed: string,
+    tell: (warn: string, order: Order) => unknown,
+  ): Send =>
+  async (order) => {
+    const stillShown = screenNow()
+    const reply = await settled(apiPost('/home/ctrl', { id: device.id, ...order }))
+    if (reply.ok) {
+      const { warn, ...now } = reply.data
+      Object.assign(device, now)
+      if (warn) tell(warn, order)
+    } else toast(reply.msg || failed, false)
+    if (stillShown()) draw()
+  }
 
 export const powerSwitch = ({ name, state }: OfficeDevice, send: Send) =>
   toggle(name, state.on === true, () => send({ action: state.on ? 'off' : 'on' }))
@@ -58,3 +73,6 @@ export const cardOf = ({ id, state }: OfficeDevice, title: View[], body: View, c
   html`<div class="device ${state.on ? 'on' : ''}">
     ${card([...title, state.unconfirmed ? tag('未确认', 'amber') : nothing], body, corner, id)}
   </div>`
+
+export const deviceGrid = (devices: readonly OfficeDevice[], card: (device: OfficeDevice) => View) =>
+  html`<div class="devices">${repeat(devices, ({ id }) => id, card)}</div>`

@@ -1,7 +1,6 @@
 /** 智能办公设备: the devices with their scenes, and the tabs for assets, the board and work orders. */
 import './office.css'
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
 import { adding, button, link, card, panel, empty, heading, loading, toast, ways } from '../../kit/page'
 import { asOptions, chips, tabs } from '../../kit/choices'
@@ -12,6 +11,7 @@ import { redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
+import { deviceGrid } from './controls'
 import { editDevice } from './device-form'
 import { openSettings } from './integrations'
 import { showLog } from './log'
@@ -101,14 +101,8 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void)
   ${
     devices.length
       ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
-          ${heading(`${chosenRoom}（${listed.length}）`)}
-          <div class="devices">
-            ${repeat(
-              listed,
-              ({ id }) => id,
-              (device) => deviceCard(device, draw),
-            )}
-          </div>`
+        ${heading(`${chosenRoom}（${listed.length}）`)}
+        ${deviceGrid(listed, (device) => deviceCard(device, draw))}`
       : panel(noDevices())
   }
   ${rows([

@@ -2,7 +2,6 @@
 import './office.css'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice } from '../../../api/park/office'
 import {
   actions,
@@ -25,9 +24,9 @@ import { sheet } from '../../kit/dialogs'
 import { tag, row, rows, kpi, kpisInLine } from '../../kit/records'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, screenNow, show, to, redraw } from '../../shell/routing/routing'
+import { backTo, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { cardOf, controlDevice, powerSwitch, type Send, slider } from './controls'
+import { cardOf, powerSwitch, type Send, slider, sender, deviceGrid } from './controls'
 
 const ICONS: Record<string, string> = {
   light: '💡',
@@ -72,33 +71,27 @@ function devicesView(devices: OfficeDevice[], redraw: () => void) {
   const current = rooms.includes(chosenRoom) ? chosenRoom : rooms[0]!
   const inRoom = (name: string) => devices.filter(({ room }) => room === name)
   return html`${kpisInLine(
-      kpi('正在运行', running),
-      kpi('已关闭', devices.length - running),
-      kpi('在线', devices.filter(({ online }) => online).length),
-    )}
-    ${ifMay('office.edit', adding('＋ 添加', showAddGuide))}
-    ${chips(
-      rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
-      current,
-      (room) => ((chosenRoom = room), redraw()),
-    )}
-    <div class="devices">
-      ${repeat(
-        inRoom(current),
-        ({ id }) => id,
-        (device) => deviceCard(device, redraw),
-      )}
-    </div>`
+    kpi('正在运行', running),
+    kpi('已关闭', devices.length - running),
+    kpi('在线', devices.filter(({ online }) => online).length),
+  )}
+  ${ifMay('office.edit', adding('＋ 添加', showAddGuide))}
+  ${chips(
+    rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
+    current,
+    (room) => ((chosenRoom = room), redraw()),
+  )}
+  ${deviceGrid(inRoom(current), (device) => deviceCard(device, redraw))}`
 }
 
 function deviceCard(device: OfficeDevice, redraw: () => void) {
   const { name, type, room, online, protocol, state } = device
-  const send: Send = async (order) => {
-    const stillShown = screenNow()
-    const warn = await controlDevice(device, order, '控制失败')
-    if (warn && order.value !== undefined) toast(warn, false)
-    if (stillShown()) redraw()
-  }
+  const send = sender(
+    device,
+    redraw,
+    '控制失败',
+    (warn, { value }) => value !== undefined && toast(warn, false),
+  )
   const corner = () => {
     if (type === 'camera') return ifMay('park.view', link('查看 ›', to('vStoreCam')))
     if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
