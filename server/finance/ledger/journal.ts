@@ -15,7 +15,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { correctSpent } from '../expenses/records'
-import { collectAgain, writeOff } from '../../sales/orders/receivables/receipts'
+import { writeOff } from '../../sales/orders/receivables/receipts'
 import { ACCUMULATED_DEPRECIATION } from './assets/depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
@@ -97,7 +97,6 @@ export const journal: Endpoints<VouchersApi> = {
       const waived = await waivedBy(change, known)
       const { id, vno, joined } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await bookedBy(change, bills, id)
-      if (old) await collectAgain(change, id)
       const lost = joined ? [] : await writeOff(change, id, draft)
       if (waived && !joined) await noteWaived(change, id, waived, draft)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)

@@ -242,6 +242,11 @@ test('a voucher that writes a bill off settles that one, and what comes in for t
   await books.expectAlike()
   await post('/sales/payment/undo', { no })
   keep(month, { 1002: -150, 6701: 150 })
+  // What they pay ahead doesn't pay the loss, whatever else changes in its voucher.
+  const ahead = await post('/sales/payment/save', { ...paid, amount: 50 })
+  await post('/fin/voucher', { id, was: { attach: 0 }, now: { attach: 1 } })
+  expect([await owed(), (await get('/ar/list')).advance]).toEqual([[0, 0], 50])
+  await post('/sales/payment/undo', { no: ahead.no })
   const [receipt] = await get(
     `/ar/receipts?id=${(await get('/ar/list')).list.find((each: any) => each.order_no === orders[1]).id}`,
   )

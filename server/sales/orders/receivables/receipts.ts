@@ -125,6 +125,8 @@ async function recoveredBy(
  * first. Answers which.
  */
 export async function writeOff(change: Acting, voucher: number, { date, summary, lines }: ByHand) {
+  const before = await lossesBy(change, voucher)
+  for (const payment of before) await removePayment(change, payment)
   const isLoss = lines.some(({ code }) => code === LOSS)
   const lost: string[] = []
   for (const { code, credit = 0, party = '', who: cus = '' } of lines) {
@@ -138,16 +140,21 @@ export async function writeOff(change: Acting, voucher: number, { date, summary,
     await PAYMENTS.put(change, payment)
     lost.push(...settled.map((part) => `${cus} ${part.order_no} ${yuan(part.amount)}`))
   }
+  for (const { party } of before) await useAdvances(change, party)
   return lost
 }
 type ByHand = Pick<VoucherDraft, 'summary' | 'lines'> & { date: string }
 
 const lostByHand = PAYMENTS.derived((payment) => (payment.voucher ? payment : undefined))
+const lossesBy = async (reading: InCompany, voucher: number) =>
+  (await lostByHand(reading)).filter((payment) => payment.voucher === voucher)
 
 /** The voucher is out of the books, so the customers owe that again. */
 export async function collectAgain(change: InCompany, voucher: number) {
-  for (const payment of await lostByHand(change))
-    if (payment.voucher === voucher) await removePayment(change, payment)
+  for (const payment of await lossesBy(change, voucher)) {
+    await removePayment(change, payment)
+    await useAdvances(change, payment.party)
+  }
 }
 
 /**
@@ -163,6 +170,7 @@ export async function takeBackPayment(change: Acting, no: string, isWithDebt = f
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   await removePayment(change, payment)
+  await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
 
@@ -173,7 +181,6 @@ async function removePayment(change: InCompany, payment: Payment) {
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: isPaid(payment) ? -amount : 0 })
   await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
-  await useAdvances(change, party)
 }
 
 /** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
