@@ -43,6 +43,7 @@ export const GOODS_RECEIPTS = list('goodsReceipts', {
   read: 'prices',
   key: 'no',
   of: ({ po }) => po,
+  held: true,
   demo: demoReceipts,
 })
 export const INBOUND_NOTES = list('inboundNotes', {
