@@ -5,14 +5,13 @@ import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expen
 import { MONTHS, yearInto } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { myConfirm, sheet } from '../../kit/dialogs'
+import { myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
-import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { notes, spread } from '../../kit/page'
+import { note, notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { amountField, cancel, choiceField, loadChoices, type Reload } from './budget-lines'
+import { amountField, choiceField, formBox, loadChoices, type Reload } from './budget-lines'
 import { redraw } from '../../shell/routing/routing'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
@@ -26,19 +25,16 @@ export async function newBudget(book: BudgetBook, added: Reload) {
     ),
     amt: amountField('预算金额（元）', '请填写预算金额'),
   })
-  sheet(
+  formBox(
     '新增预算项',
-    (box) =>
-      entry.view(
-        '保存',
-        (values) =>
-          saved(apiPost('/expense/budget/add', values), {
-            done: ({ budget }) => `已新增预算项 ${yuan(budget)}`,
-            next: added,
-          }),
-        { ...cancel(box), live: () => notes(`填 ${book.year} 全年的预算，月度预算按年/12 分解`) },
-      ),
-    { id: 'newBudget', as: 'box' },
+    entry,
+    '保存',
+    (values) =>
+      saved(apiPost('/expense/budget/add', values), {
+        done: ({ budget }) => `已新增预算项 ${yuan(budget)}`,
+        next: added,
+      }),
+    { live: () => notes(`填 ${book.year} 全年的预算，月度预算按年/12 分解`) },
   )
 }
 
@@ -61,23 +57,10 @@ export function alertSet(setting: AlertSetting) {
       stored = { ...stored, enabled: !enabled }
     entry.set(stored)
   }
-  sheet(
-    '预算预警设置',
-    (box) =>
-      entry.view(
-        '保存',
-        ({ threshold }) =>
-          saved(
-            apiPost(
-              '/expense/alert',
-              entry.edit(({ threshold }) => ({ threshold })),
-            ),
-            { done: `预警阈值已设为 ${threshold}%`, next: redraw },
-          ),
-        cancel(box),
-      ),
-    { id: 'alertSet', as: 'box' },
-  )
+  formBox('预算预警设置', entry, '保存', ({ threshold }) => {
+    const edit = entry.edit(({ threshold }) => ({ threshold }))
+    return saved(apiPost('/expense/alert', edit), { done: `预警阈值已设为 ${threshold}%`, next: redraw })
+  })
 }
 
 function slider(threshold: number, change: (next: number) => void) {
@@ -108,25 +91,19 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
     amt: amountField('结转金额（元）', '请填写结转金额', '0', balance),
     memo: field.text('说明（可选）', { hint: '如：生产淡季结余', max: 200 }),
   })
-  const shown = { rest: balance }
-  sheet(
+  formBox(
     '结转结余',
-    (box) => [
-      html`<p class="note">${item} · ${fromM} 月可用结余 ${toned(yuan(balance), 'green')}</p>`,
-      entry.view(
-        '确认结转',
-        (values) =>
-          saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: seenOf(shown, 'rest') }), {
-            done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
-            next: redraw,
-          }),
-        {
-          ...cancel(box),
-          live: () => notes('结转后源月预算相应减少，目标月预算增加', '年度预算总额不变，不影响年度匹配'),
-        },
-      ),
-    ],
-    { id: 'carryDialog', as: 'box' },
+    entry,
+    '确认结转',
+    (values) =>
+      saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: { rest: balance } }), {
+        done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
+        next: redraw,
+      }),
+    {
+      above: note(html`${item} · ${fromM} 月可用结余 ${toned(yuan(balance), 'green')}`),
+      live: () => notes('结转后源月预算相应减少，目标月预算增加', '年度预算总额不变，不影响年度匹配'),
+    },
   )
 }
 

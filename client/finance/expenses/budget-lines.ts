@@ -8,9 +8,10 @@ import { rateOf } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
 import { button, spread, type View, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import type { Layer } from '../../kit/dialogs'
+import { sheet } from '../../kit/dialogs'
+import type { Fields } from '../../kit/fieldset'
 import { progress, tag, toned, row } from '../../kit/records'
-import { field } from '../../kit/form'
+import { field, type Form, type Values } from '../../kit/form'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { backTo, here } from '../../shell/routing/routing'
 
@@ -90,7 +91,17 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
   return html`<div class="columns month-chart">${bars}</div>`
 }
 
-export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
+/** A small form with a way out. `above` and `live` stand before and after its fields. */
+export const formBox = <F extends Fields>(
+  title: string,
+  entry: Form<F>,
+  text: string,
+  submit: (values: Values<F>) => unknown,
+  { above = nothing as View, live = undefined as (() => View) | undefined } = {},
+) =>
+  sheet(title, (box) => [above, entry.view(text, submit, { live, beside: button('取消', box.close) })], {
+    as: 'box',
+  })
 
 /** A number above 0. `missing` is told of any other. */
 export const amountField = (label: string, missing: string, hint = '0', value?: number) =>

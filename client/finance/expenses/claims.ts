@@ -27,8 +27,8 @@ import { show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import {
   amountField,
-  cancel,
   choiceField,
+  formBox,
   loadChoices,
   type Reload,
   statusColour,
@@ -135,15 +135,8 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
     amt: amountField('金额（元）', '请填写金额', '0.00'),
     memo: field.text('事由', { hint: '简要说明用途', max: 200 }),
   })
-  sheet(
-    '新增费用报销',
-    (box) =>
-      entry.view(
-        '提交',
-        (claim) => saved(apiPost('/expense/claim', claim), { done: '已提交，等待审批', next: filed }),
-        cancel(box),
-      ),
-    { id: 'newExpense', as: 'box' },
+  formBox('新增费用报销', entry, '提交', (claim) =>
+    saved(apiPost('/expense/claim', claim), { done: '已提交，等待审批', next: filed }),
   )
 }
 

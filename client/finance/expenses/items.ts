@@ -5,14 +5,14 @@ import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { adding, button, callout, facts, page, spread } from '../../kit/page'
-import { myConfirm, sheet } from '../../kit/dialogs'
+import { myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
-import { cancel, toHub } from './budget-lines'
+import { formBox, toHub } from './budget-lines'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',
@@ -62,42 +62,18 @@ function addItem() {
     name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
     budget: field.number('初始年度预算（可留空）', { hint: '0', min: 0, when: () => may(BUDGET_KEEPING) }),
   })
-  sheet(
-    '新增费用科目',
-    (box) =>
-      entry.view(
-        '保存',
-        ({ name, budget = 0 }) =>
-          saved(apiPost('/expense/item/add', { name, budget }), {
-            done: `已新增科目「${name}」`,
-            next: redraw,
-          }),
-        cancel(box),
-      ),
-    { id: 'expenseItem', as: 'box' },
+  formBox('新增费用科目', entry, '保存', ({ name, budget = 0 }) =>
+    saved(apiPost('/expense/item/add', { name, budget }), { done: `已新增科目「${name}」`, next: redraw }),
   )
 }
 
 function renameItem(name: string) {
   const entry = form({ to: field.text('新名称', { required: true, value: name, max: 40 }) })
-  sheet(
-    '重命名科目',
-    (box) => [
-      facts(['原名', name]),
-      entry.view(
-        '保存',
-        ({ to }) =>
-          to === name
-            ? box.close()
-            : saved(apiPost('/expense/item/rename', { name, to }), {
-                done: `已重命名为「${to}」`,
-                next: redraw,
-              }),
-        cancel(box),
-      ),
-    ],
-    { id: 'expenseItem', as: 'box' },
-  )
+  const rename = ({ to }: { to: string }): unknown =>
+    to === name
+      ? box.close()
+      : saved(apiPost('/expense/item/rename', { name, to }), { done: `已重命名为「${to}」`, next: redraw })
+  const box = formBox('重命名科目', entry, '保存', rename, { above: facts(['原名', name]) })
 }
 
 function deleteItem(item: ItemStats) {

@@ -24,7 +24,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountField, cancel, choiceField, loadChoices } from './budget-lines'
+import { amountField, choiceField, loadChoices } from './budget-lines'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
 
@@ -78,9 +78,13 @@ export async function openQuickClaim(item = '', dept = '') {
     entry.fields('attach'),
     notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交'),
   ]
-  const box = sheet('费用报销单', (box) => entry.view('提交报销单', fileClaim, { laidOut, ...cancel(box) }), {
-    id: 'quickReimb',
-  })
+  const box = sheet(
+    '费用报销单',
+    (box) => entry.view('提交报销单', fileClaim, { laidOut, beside: button('取消', box.close) }),
+    {
+      id: 'quickReimb',
+    },
+  )
 }
 
 /** The invoice's fields and their check. `claimed` answers the amount of the claim. */

@@ -7,7 +7,7 @@ import { budgetInForce, CLAIM_STATES, MONTHS } from '../../../api/finance/expens
 import { yuan } from '../../../api/money'
 import { actionBar, button, decision, callout, page, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { myConfirm, sheet } from '../../kit/dialogs'
+import { myConfirm } from '../../kit/dialogs'
 import { toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { decidesOn, ifMay, may } from '../../shell/session/user'
@@ -16,9 +16,9 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service, together } from '../../shell/requests/service'
 import {
   amountField,
-  cancel,
   changeOf,
   choiceField,
+  formBox,
   periodOf,
   placeName,
   type Reload,
@@ -143,25 +143,17 @@ function newRequest(book: BudgetBook, depts: string[], filed: Reload, raise?: Pl
     const { scope, month = book.month, dept = '', item = '' } = entry.draft
     return budgetInForce(book, { dept, item }, scope === '月度' ? month : null)
   }
-  sheet(
-    '预算调整申请',
-    (box) =>
-      entry.view(
-        '提交审批',
-        ({ scope, month, dept, item, newV, memo }) =>
-          saved(apiPost('/expense/request', { scope, month, dept, item, newV, memo }), {
-            next({ excess }) {
-              if (excess)
-                return offerRaise(item, excess, () =>
-                  newRequest(book, depts, filed, { dept, item, newV: excess.months }),
-                )
-              toast('已提交，等待管理层审批')
-              return filed()
-            },
-          }),
-        cancel(box),
-      ),
-    { id: 'newBudgetReq', as: 'box' },
+  formBox('预算调整申请', entry, '提交审批', ({ scope, month, dept, item, newV, memo }) =>
+    saved(apiPost('/expense/request', { scope, month, dept, item, newV, memo }), {
+      next({ excess }) {
+        if (excess)
+          return offerRaise(item, excess, () =>
+            newRequest(book, depts, filed, { dept, item, newV: excess.months }),
+          )
+        toast('已提交，等待管理层审批')
+        return filed()
+      },
+    }),
   )
 }
 

@@ -26,16 +26,21 @@ import { proposeVoucher } from './vouchers'
 
 const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'], missing: ['○', 'red'] } as const
 
-/** What an action asks of whoever takes it, where its own screen wouldn't say so. */
+/** What the accountant settles here. */
+const CURES = {
+  openingImport: importOpenings,
+  openingBills: billOpenings,
+  typedBills: bookTypedBills,
+  depreciation: ({ period }: HealthCheck) => depreciate(period),
+  stockGap: settleStock,
+  alikeVouchers: settleAlike,
+  shops: settleShops,
+  tollFees: billTollWork,
+}
+const isCured = (action: HealthCheck['action']): action is keyof typeof CURES => action in CURES
+
+/** What another screen asks of whoever settles something there, and wouldn't say. */
 const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
-  openingImport: BOOKKEEPING,
-  openingBills: BOOKKEEPING,
-  typedBills: BOOKKEEPING,
-  depreciation: BOOKKEEPING,
-  stockGap: BOOKKEEPING,
-  alikeVouchers: BOOKKEEPING,
-  shops: BOOKKEEPING,
-  tollFees: BOOKKEEPING,
   vInitWiz: BOOKKEEPING,
   vSalary: 'hr.edit',
   vWms: 'wms.edit',
@@ -83,7 +88,7 @@ function checkRow(check: HealthCheck) {
     text: hint,
     end:
       isOpen &&
-      may(RIGHTS[action] ?? 'everyone') &&
+      may(isCured(action) ? BOOKKEEPING : (RIGHTS[action] ?? 'everyone')) &&
       button(
         actionName,
         () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher) : settle(check)),
@@ -92,24 +97,18 @@ function checkRow(check: HealthCheck) {
   })
 }
 
-function settle({ action, period, hint }: HealthCheck): unknown {
-  if (action === 'stockGap') return settleStock()
-  if (action === 'alikeVouchers') return settleAlike()
-  if (action === 'shops') return settleShops()
-  if (action === 'tollFees') return billTollWork()
-  if (action === 'depreciation') return depreciate(period)
-  if (action === 'vouchers') return show('vFinReport', 'vch', period)
-  if (action === 'openingBills') return billOpenings(hint)
-  if (action === 'typedBills') return bookTypedBills(hint)
-  return action === 'openingImport' ? importOpenings() : show(action)
+function settle(check: HealthCheck): unknown {
+  const { action, period } = check
+  if (isCured(action)) return CURES[action](check)
+  return action === 'vouchers' ? show('vFinReport', 'vch', period) : show(action)
 }
 
-async function billOpenings(hint: string) {
+async function billOpenings({ hint }: HealthCheck) {
   if (!(await ask(`${hint}。现在登记？\n到期日按客户的账期，可在「应收账款」里修改。`))) return
   await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next: redraw })
 }
 
-async function bookTypedBills(hint: string) {
+async function bookTypedBills({ hint }: HealthCheck) {
   if (
     !(await ask(`${hint}。现在记账？\n每笔按开单日记入应收账款和主营业务收入。已手工记过账的，会先问一声。`))
   )
