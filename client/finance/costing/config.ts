@@ -12,7 +12,7 @@ import {
   PRESETS,
   UNITS,
 } from '../../../api/finance/costing/choices'
-import { actionBar, button, callout, card, panel, note, stack, type View } from '../../kit/page'
+import { actionBar, button, callout, card, panel, note, sideBySide, stack, type View } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
@@ -142,9 +142,7 @@ function editor({ config, diff }: Loaded, draw: () => void) {
       '损耗设置',
       stack(
         choices('损耗设置', LOSS_MODES, picked.loss_mode, pick('loss_mode'), { tiled: true }),
-        html`<div class="cost-rates">
-          ${figures.fields('loss_single', 'loss_start', 'loss_process', 'loss_running')}
-        </div>`,
+        sideBySide(figures.fields('loss_single', 'loss_start', 'loss_process', 'loss_running')),
       ),
     ),
     card(
