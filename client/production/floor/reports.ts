@@ -206,19 +206,9 @@ function entryForm(
       // Where the work is paid by the hour, the hours are enough.
       if (!good_qty && !bad_qty && !hours) return toast('请填写完成数量', false)
       const { id: op_id, seq: op_seq, name: op_name, machine, unit } = job.op
-      const report = {
-        wo_no: job.order.no,
-        op_id,
-        op_seq,
-        op_name,
-        machine,
-        good_qty,
-        bad_qty,
-        remark,
-        hours,
-        unit,
-      }
-      return saved(apiPost('/prodreport/save', report), {
+      const at = { wo_no: job.order.no, op_id, op_seq, op_name, machine }
+      const made = { good_qty, bad_qty, hours, unit }
+      return saved(apiPost('/prodreport/save', { ...at, ...made, remark }), {
         done: '已提交，等主管确认',
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''

@@ -127,23 +127,14 @@ export async function vStepDispatchNew(): Promise<void> {
   }
   const fields = order.view(
     '下发派工单',
-    async ({ step, qty = 0, hours = 0, plan, members, wo }) =>
-      saved(
-        apiPost('/floor/dispatch/save', {
-          rt: chosenRouting,
-          step,
-          qty: Math.max(0, qty),
-          hours,
-          plan,
-          members,
-          wo: works.sent(wo),
-          seen: seenOf(newest, 'newest'),
-        }),
-        {
-          done: ({ no }) => `派工单已下发：${no}`,
-          next: () => show('vStepDispatch'),
-        },
-      ),
+    ({ qty = 0, hours = 0, wo, ...typed }) => {
+      const chosen = { rt: chosenRouting, wo: works.sent(wo), seen: seenOf(newest, 'newest') }
+      const body = { ...typed, ...chosen, qty: Math.max(0, qty), hours }
+      return saved(apiPost('/floor/dispatch/save', body), {
+        done: ({ no }) => `派工单已下发：${no}`,
+        next: () => show('vStepDispatch'),
+      })
+    },
     { live: picked },
   )
   return drawPage(

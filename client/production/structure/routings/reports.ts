@@ -87,36 +87,18 @@ export async function vProcReport(code: string) {
     report.set({ wo: report.draft.wo ?? orderPreset(orders) })
   }
   const stepOf = (id: number) => withNames(routing.steps.find((step) => step.id === id)!)
-  async function saveReport({
-    step,
-    qty,
-    wo,
-    hours,
-    day,
-    ...typed
-  }: typeof report.draft & { step: number; qty: number }) {
+  async function saveReport({ wo, ...typed }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
     if (!by) return
-    await saved(
-      apiPost('/proc/report', {
-        rt: code,
-        step,
-        qty,
-        wo: orderChosen(orders, wo),
-        by,
-        hours,
-        day,
-        seen: seenOf(newest, 'newest'),
-      }),
-      {
-        next({ log, consumed }) {
-          void say(receipt(stepOf(step), log, consumed), ['数量有误', () => correctReport(log)])
-          return show('vRouting')
-        },
-        // Only now, there may be several to choose from.
-        refused: async () => orders.length || (await lookAt(step)),
+    const chosen = { rt: code, by, wo: orderChosen(orders, wo), seen: seenOf(newest, 'newest') }
+    await saved(apiPost('/proc/report', { ...typed, ...chosen }), {
+      next({ log, consumed }) {
+        void say(receipt(stepOf(typed.step), log, consumed), ['数量有误', () => correctReport(log)])
+        return show('vRouting')
       },
-    )
+      // Only now, there may be several to choose from.
+      refused: async () => orders.length || (await lookAt(typed.step)),
+    })
   }
   drawPage(
     {
