@@ -31,12 +31,12 @@ export const tellMaterialIsIn: Hears['goodsIn'] = async (change, arrivals) => {
   }
 }
 
-/** The work orders of production and of the chain that may wait for these goods, with what each still needs. */
+/** The work orders of production and of the chain that may wait for these goods, with what each needs; oldest first. */
 async function waitingFor(reading: InCompany, goods: ReadonlyMap<string, number>) {
   const found = (await workOrdersMadeOf(reading, goods))
     .toReversed()
-    .map(({ order: { no, prod }, needs }) => {
-      return { no, prod, needs: needs.map(({ sku, need: qty, unit }) => ({ sku, qty, unit })) }
+    .map(({ order: { no, prod, at }, needs }) => {
+      return { no, prod, at, needs: needs.map(({ sku, need: qty, unit }) => ({ sku, qty, unit })) }
     })
   const isOfThese = ({ sku }: { sku: string }) => goods.has(sku)
   const drawing = (await CHAIN_WORK.open(reading)).filter(({ issued }) => !issued)
@@ -45,6 +45,11 @@ async function waitingFor(reading: InCompany, goods: ReadonlyMap<string, number>
   const waiting = await withMaterials(reading, drawing)
   if (waiting.some(({ mats }) => mats.some(isOfThese)))
     for (const work of waiting)
-      found.push({ no: work.wo_no, prod: work.product_name, needs: await toIssue(reading, work) })
-  return found
+      found.push({
+        no: work.wo_no,
+        prod: work.product_name,
+        at: work.ps,
+        needs: await toIssue(reading, work),
+      })
+  return found.toSorted((a, b) => a.at.localeCompare(b.at))
 }
