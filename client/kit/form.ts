@@ -74,8 +74,11 @@ export function addingBelow(text: View) {
   })
 }
 
+/** Parts spaced like the fields of a form: one below the other, short fields in pairs where there is room. */
+export const fieldStack = (...parts: View[]) => html`<div class="form">${parts}</div>`
+
 /** A card of fields, with what stands between them, on a page whose button sends several such cards. */
-export const section = (title: View, ...parts: View[]) => card(title, html`<div class="form">${parts}</div>`)
+export const section = (title: View, ...parts: View[]) => card(title, fieldStack(...parts))
 
 export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
   const parts: Parts = new Set()

@@ -133,7 +133,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await openTurn(accountant, no)
   await press(accountant, '✅ 通过')
   await press(accountant, '确认打款')
-  await accountant.waitForSelector('text=请上传打款凭证截图')
+  expect(await readMessage(accountant)).toContain('请上传打款凭证截图')
   await addPhoto(accountant, 'dialog .photo.add')
   await accountant.waitForSelector('dialog .photo img')
   await accountant.getByLabel('实付金额').fill('1200')

@@ -23,9 +23,6 @@ export const LOGICS = optionsOf({ and: '全部满足（且）', or: '任一满�
 const toggled = <Item>(list: readonly Item[], item: Item) =>
   list.includes(item) ? list.filter((each) => each !== item) : [...list, item]
 
-/** Parts one below the other, spaced like the fields of a form. */
-export const stack = (...parts: View[]) => html`<div class="form">${parts}</div>`
-
 /** A caption above controls; `more` stands at its right. */
 export function captioned(caption: View, controls: View, more: View = nothing) {
   return html`<div class="field">

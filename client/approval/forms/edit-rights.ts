@@ -11,12 +11,12 @@ import { myName, may, type Role, roleName, state } from '../../shell/session/use
 import { ready } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { drawPage, show, isOpen } from '../../shell/routing/routing'
-import { manyChips, optionsOf, stack } from './controls'
+import { manyChips, optionsOf } from './controls'
 import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
 import { APPROVAL_PERM, isFlowAdmin } from './records'
 import { namesToday } from './texts'
-import { section } from '../../kit/form'
+import { section, fieldStack } from '../../kit/form'
 
 export async function vApprPerm() {
   if (!may(RUNS_COMPANY)) return void say('权限不足\n仅管理层管理员可修改编辑权限')
@@ -53,7 +53,7 @@ export async function vApprPerm() {
       ),
       card(
         '按人员授权（叠加，优先生效）',
-        stack(
+        fieldStack(
           peopleChips(
             '按人员授权',
             rights.users,

@@ -18,7 +18,7 @@ import {
   minuteOf,
 } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
-import { field, form } from '../../kit/form'
+import { field, form, fieldStack } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/records'
@@ -196,7 +196,7 @@ function applicantCard({ id, name, phone, created_at }: Applicant, edit: Applica
     html`<div class="applicant">
       <p class="note">申请手机：${phone}<br />申请于 ${minuteOf(created_at)}</p>
       <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
-      <div class="form">${edit.fields()}</div>
+      ${fieldStack(edit.fields())}
       ${actions(
         decision(
           ['✕ 拒绝', () => decide({ id, action: 'reject' }, '已拒绝该申请')],

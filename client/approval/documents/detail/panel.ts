@@ -16,7 +16,7 @@ import { actionBar, button, decision, link, card, type View, toast } from '../..
 import { say, sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt, row, rows } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, fieldStack } from '../../../kit/form'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { apiPost } from '../../../shell/requests/rest'
 import { here, redraw, show } from '../../../shell/routing/routing'
@@ -125,17 +125,18 @@ export function decisionPanel(
   return () => [
     card(
       '审批操作',
-      html`<div class="form">
-        ${values.view()} ${following ? inputs.fields('next') : nothing}
-        <div class="appr-said">${inputs.fields('op')}</div>
-        <div class="appr-links">
+      fieldStack(
+        values.view(),
+        following ? inputs.fields('next') : nothing,
+        html`<div class="appr-said">${inputs.fields('op')}</div>`,
+        html`<div class="appr-links">
           ${asksOpinion ? link('@ 提醒某人', mention) : nothing}
           ${node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn))}
           ${mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing}
           <span class="note">${asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'}</span>
-        </div>
-        ${sign.view()}
-      </div>`,
+        </div>`,
+        sign.view(),
+      ),
       link('🗺 查看流程图', () => show('vFlowChartByType', type)),
     ),
     actionBar(

@@ -15,6 +15,7 @@ import { dayOf } from '../centre/items'
 import { line, loadDocument, me, nodeLines } from './document'
 import { evidenceOf } from './evidence'
 import { resubmitButton } from './resubmit'
+import { fieldStack } from '../../../kit/form'
 
 export async function vDocView(no?: string) {
   if (!no) return
@@ -85,7 +86,7 @@ export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
     `传阅确认（${readers.length - unread.length}/${readers.length} 已阅）`,
     [
       readers.map(({ id, name, readAt }) => line(`${name}${id === me() ? '（我）' : ''}`, stateOf(readAt))),
-      unread.length ? html`<div class="form">${buttons}${hint}</div>` : nothing,
+      unread.length ? fieldStack(buttons, hint) : nothing,
     ],
     isLate ? tag('⏰ 已超时', 'red') : undefined,
   )

@@ -13,7 +13,7 @@ import { dayText } from '../../../../api/times'
 import { button, link, callout, card, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/records'
-import { field, form, section } from '../../../kit/form'
+import { field, form, section, fieldStack } from '../../../kit/form'
 import { invoiceCheck } from './invoice-check'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
@@ -110,11 +110,13 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
     view: (toggleNoInvoice: () => void) =>
       card(
         html`<span class="must">发票上传与验真</span>`,
-        html`<div class="form">
-          ${entry.fields()} ${check.view()} ${button('🔍 发票验真', check.run)}
-          ${notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销')}
-          ${link('本单无发票，申请无票报销', toggleNoInvoice)}
-        </div>`,
+        fieldStack(
+          entry.fields(),
+          check.view(),
+          button('🔍 发票验真', check.run),
+          notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销'),
+          link('本单无发票，申请无票报销', toggleNoInvoice),
+        ),
         tag('必填', 'red'),
       ),
     /** The invoice with its photos, once it has passed the check. */
@@ -147,11 +149,15 @@ const noInvoiceForm = () =>
 const noInvoiceCard = (entry: NoInvoice, toggleNoInvoice: () => void) =>
   card(
     '无票报销申请',
-    html`<div class="form">
-      ${callout(NO_INVOICE_NOTICE, 'amber')} ${entry.fields()}
-      ${notes('提交后自动增加「总经理特批」节点，特批通过才能进入财务审核', '无票报销记录会留档，作为税务与审计依据')}
-      ${link('← 返回有票报销', toggleNoInvoice)}
-    </div>`,
+    fieldStack(
+      callout(NO_INVOICE_NOTICE, 'amber'),
+      entry.fields(),
+      notes(
+        '提交后自动增加「总经理特批」节点，特批通过才能进入财务审核',
+        '无票报销记录会留档，作为税务与审计依据',
+      ),
+      link('← 返回有票报销', toggleNoInvoice),
+    ),
     tag('需特批', 'amber'),
   )
 

@@ -25,7 +25,7 @@ import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/session/audit'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../../shell/routing/routing'
-import { captioned, confirmSheet, stack } from '../controls'
+import { captioned, confirmSheet } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { addressBookLink, peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../form-notices'
@@ -54,7 +54,7 @@ import {
   keepNode,
 } from './draft'
 import { KINDS, MODES, nodeTags } from './node-tags'
-import { field, form, section } from '../../../kit/form'
+import { field, form, section, fieldStack } from '../../../kit/form'
 
 interface Editor {
   design: FlowDesign
@@ -94,7 +94,9 @@ function draw(editor: Editor) {
     readersAndCopies(editor),
     card(
       '审批节点（按顺序流转）',
-      nodes.length ? stack(nodes.map((node, at) => nodeCard(editor, node, at))) : empty('暂无节点，请添加'),
+      nodes.length
+        ? fieldStack(nodes.map((node, at) => nodeCard(editor, node, at)))
+        : empty('暂无节点，请添加'),
       FLOWS.by('type').has(type)
         ? links(
             link('流程图', () => show('vFlowChartByType', type)),
@@ -179,7 +181,7 @@ function readersAndCopies({ design, chosen, choose, changed }: Editor) {
   // The steps come first to whoever designs a flow, and this stands above them.
   return fold(
     '传阅与抄送（全流程级，不阻塞流转）',
-    stack(
+    fieldStack(
       chips('readers', '传阅人（审批完成后需确认已阅）：'),
       chips('ccs', '抄送人（仅知会，无需处理）：'),
       html`<div class="panel form one-line-chips">${picks('readers', '传阅')}${picks('ccs', '抄送')}</div>`,

@@ -10,9 +10,9 @@ import { tag } from '../../../kit/records'
 import { mirror } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { drawPage, goBack, show } from '../../../shell/routing/routing'
-import { stack } from '../controls'
 import { FLOWS } from '../records'
 import { approverText, laneText } from '../texts'
+import { fieldStack } from '../../../kit/form'
 import '../forms.css'
 
 const FLOW_HISTORY = mirror('flowHistory')
@@ -28,7 +28,7 @@ export async function vFlowHistory(type: string) {
   const snapshotCard = (snapshot: Snapshot, at: number) =>
     card(
       `第 ${at + 1} 次变更`,
-      stack(
+      fieldStack(
         note(`操作人：${snapshot.by} ｜ ${snapshot.nodes.length} 节点 ｜ 时限 ${snapshot.limit}h`),
         html`<div>
           ${snapshot.nodes.map(

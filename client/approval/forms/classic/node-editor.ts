@@ -20,7 +20,6 @@ import {
   type Options,
   selectBox,
   selectField,
-  stack,
   textBox,
   textField,
 } from '../controls'
@@ -33,6 +32,7 @@ import { approverText } from '../texts'
 import { departmentChips } from './department-picks'
 import { AFTER_SAVING, designOf, type FlowDesign, keepNode } from './draft'
 import { KINDS, MODES } from './node-tags'
+import { fieldStack } from '../../../kit/form'
 
 const SCOPES: Options<NextScope> = [
   ['all', '全部在职人员'],
@@ -105,7 +105,7 @@ function nodeFields(editing: Editing) {
   const { design, stored, node, set } = editing
   const labels = templateOf(TEMPLATES, design.type)?.fields.map(({ l }) => l) ?? []
   const add = (people: Who[]) => addPeople(editing, people)
-  return stack(
+  return fieldStack(
     textField('节点名称', node.name, (name) => set({ name })),
     html`<div class="side-by-side">
       ${selectField('节点类型', asOptions(KINDS), node.kind, (kind) => set({ kind }))}
@@ -142,7 +142,7 @@ function addPeople({ node, set }: Editing, people: Who[]) {
 
 function nextApproverFields({ stored, node, set }: Editing) {
   const scopes = [...SCOPES, ...CANVAS_SCOPES.filter(([key]) => key === stored.nextScope)]
-  return stack(
+  return fieldStack(
     chipRow(
       '下一级审批人',
       asOptions(['允许本节点审批人指定下一级审批人']),
@@ -158,7 +158,7 @@ function nextApproverFields({ stored, node, set }: Editing) {
 function branchFields(editing: Editing) {
   const { design, node, set } = editing
   const targets = design.nodes.map(({ name }, at) => [at, `${at + 1}. ${name}`] as const)
-  return stack(
+  return fieldStack(
     conditions(editing, 'bconds', 'blogic'),
     selectField(
       '跳到节点',

@@ -11,9 +11,10 @@ import { workingEmployees } from '../../../org/people/employees'
 import { loaded } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { confirmSheet, selectField, stack, textField } from '../controls'
+import { confirmSheet, selectField, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS } from '../records'
+import { fieldStack } from '../../../kit/form'
 
 type Summary = NonNullable<Flow['cond']>
 
@@ -80,7 +81,7 @@ export async function vCondMgr() {
     const toNodes = button('流程设计', () => show('vFlowDesign', type), 'small')
     if (!stored && !entered.has(type)) {
       const add = button('+ 添加条件审批', () => addCondition(type), 'small')
-      return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
+      return card(type, fieldStack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const cond = shown(flow)
     const set = (values: Partial<Summary>) => {
@@ -95,7 +96,7 @@ export async function vCondMgr() {
       choose: (l2 = cond.l2) => set({ l2 }),
       none: false as const,
     }
-    const body = stack(
+    const body = fieldStack(
       html`<div class="side-by-side">
         ${textField('判断字段', cond.field, (field) => set({ field }))}
         ${selectField('条件', asOptions<Summary['op']>(['>', '<', '=']), cond.op, (op) => set({ op }))}

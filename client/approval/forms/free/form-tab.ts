@@ -7,9 +7,10 @@ import { askText, say, sheet } from '../../../kit/dialogs'
 import { typing } from '../../../kit/half-written'
 import { rows } from '../../../kit/records'
 import { device } from '../../../shell/storage/device'
-import { captioned, stack, textBox, textField } from '../controls'
+import { captioned, textBox, textField } from '../controls'
 import { formNotice } from '../form-notices'
 import { change, drawDesigner, FREE_DOC, relabel, renameOptions } from './draft'
+import { fieldStack } from '../../../kit/form'
 
 const PALETTE = {
   单行文本: '📝',
@@ -125,7 +126,7 @@ function editField(field: Field) {
       })
     }
     return html`<div id="${entry.id}-field" @input=${entry.touch}>
-      ${stack(
+      ${fieldStack(
         textField('字段名称', draft.label, (text) => (draft.label = text)),
         isChoice(field) ? optionList(draft.options, () => (entry.touch(), box.redraw())) : nothing,
         field.t === '说明文字'

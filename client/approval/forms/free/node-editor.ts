@@ -20,7 +20,6 @@ import {
   radios,
   selectBox,
   selectField,
-  stack,
   switchRow,
   textField,
   LOGICS,
@@ -31,6 +30,7 @@ import { asPaying, payoutSwitch } from '../form-notices'
 import { change, editableLabels, FREE_DOC } from './draft'
 import { ofKind } from './flow-edits'
 import { valueChoice } from '../condition-values'
+import { fieldStack } from '../../../kit/form'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
@@ -172,7 +172,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
     formPerson: note('由表单里第一个「人员」字段填写的人审批，发起人也可以填自己'),
     connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
   }
-  return stack(
+  return fieldStack(
     captioned(
       '请选择该节点的审批人',
       html`<div class="approver-types">${Object.entries(APPROVER_COLUMNS).map(column)}</div>`,
@@ -204,7 +204,7 @@ function rightsTab({ kind, editable = [], hidden = [], perms }: FlowNode, set: C
     )
   }
   const { may, never } = NODE_PERMS[kind]
-  return stack(
+  return fieldStack(
     captioned(
       '字段操作权限',
       table(
@@ -243,7 +243,7 @@ function advancedTab(node: FlowNode, set: Change) {
     ([key]) => key in SCOPES || key === nextScope,
   )
   const inColumn = lanes?.at(-1)
-  return stack(
+  return fieldStack(
     note('节点名称在上方顶部修改'),
     html`<div class="side-by-side">
       ${selectField('节点类型', kinds, kind, (kind) => set(ofKind(node, kind, editableLabels())))}

@@ -7,19 +7,10 @@ import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/records'
 import { typing } from '../../../kit/half-written'
 import { DEPTS } from '../../../org/departments/departments'
-import {
-  captioned,
-  chosenChips,
-  manyChips,
-  oneChip,
-  optionsOf,
-  selectField,
-  stack,
-  textField,
-} from '../controls'
+import { captioned, chosenChips, manyChips, oneChip, optionsOf, selectField, textField } from '../controls'
 import { activeDepts, activePeople, activePosts, type Entry, named, peopleSheet } from '../people'
 import { change, FREE_DOC } from './draft'
-import { section } from '../../../kit/form'
+import { section, fieldStack } from '../../../kit/form'
 
 const MOST_GROUPS = 10
 const VISIBLE = { all: '全员可见', dept: '指定部门', user: '指定人员', role: '指定角色', group: '按权限组' }
@@ -45,7 +36,7 @@ export function permissionsTab() {
     card('表单数据可见范围（提交后谁能看到内容）', whoSees(perm)),
     card(
       '权限组',
-      stack(
+      fieldStack(
         perm.groups.map(groupPanel),
         button('+ 新增权限组', () => addGroup(perm.groups)),
       ),
@@ -64,7 +55,7 @@ function whoStarts({ visible, groups }: Permissions) {
   const choose = (type: typeof visible.type) =>
     change(() => Object.assign(visible, { type, list: type === visible.type ? visible.list : [] }))
   const types = oneChip('表单可见人员', optionsOf(VISIBLE), visible.type, choose)
-  if (visible.type === 'all') return stack(types, note('当前：全部员工都可发起'))
+  if (visible.type === 'all') return fieldStack(types, note('当前：全部员工都可发起'))
   const [what, title, entries] = {
     dept: ['部门', '选择可见部门', deptEntries(DEPTS.map(({ id, n }) => ({ id, name: n })))] as const,
     user: ['人员', '选择可见人员', activePeople()] as const,
@@ -77,7 +68,7 @@ function whoStarts({ visible, groups }: Permissions) {
       { chosen: visible.list, changed: (list) => change(() => (visible.list = list)) },
       entries,
     )
-  return stack(
+  return fieldStack(
     types,
     button(`+ 选择${what}`, pick, 'small'),
     chosenChips(named(visible.list), '未选择，默认全员可见'),
@@ -90,13 +81,13 @@ function whoSees({ dataScope }: Permissions) {
   const options = optionsOf({ participants: '仅提交人和审批人', custom: '指定人员可看全部' })
   const types = oneChip('表单数据可见范围', options, dataScope.type, choose)
   if (dataScope.type !== 'custom')
-    return stack(types, note('只有提交人、各节点审批人、抄送/传阅人能看到这份表单'))
+    return fieldStack(types, note('只有提交人、各节点审批人、抄送/传阅人能看到这份表单'))
   const pick = () =>
     peopleSheet('选择可查看全部表单的人员', {
       chosen: dataScope.users,
       changed: (users) => change(() => (dataScope.users = users)),
     })
-  return stack(types, button('+ 选择人员', pick, 'small'), chosenChips(named(dataScope.users), '未选择'))
+  return fieldStack(types, button('+ 选择人员', pick, 'small'), chosenChips(named(dataScope.users), '未选择'))
 }
 
 function groupPanel(group: PermissionGroup, at: number, groups: PermissionGroup[]) {
@@ -151,7 +142,7 @@ function editGroup(group: PermissionGroup) {
       })
     }
     return html`<div id="${entry.id}-group">
-      ${stack(
+      ${fieldStack(
         textField('权限组名称', copy.name, (name) => set({ name })),
         captioned(
           `权限成员（${copy.members.length}）`,

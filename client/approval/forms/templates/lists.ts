@@ -4,11 +4,11 @@ import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { actions, adding, button, link, links, card, note, notes } from '../../../kit/page'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { field, form, section } from '../../../kit/form'
+import { field, form, section, fieldStack } from '../../../kit/form'
 import { apiPost } from '../../../shell/requests/rest'
 import { row, rows } from '../../../kit/records'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { confirmSheet, stack } from '../controls'
+import { confirmSheet } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
 import { exportTemplates, importTemplates } from './transfer'
@@ -92,7 +92,7 @@ function listCard(template: Template) {
     ])) && saveDesign(apiPost('/approval/template/delete', { id }), `已删除单据类型：${name}`, drawList)
   return card(
     name,
-    stack(
+    fieldStack(
       note(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
       button('设计字段', () => show('vFTplEdit', id), 'small'),
     ),
