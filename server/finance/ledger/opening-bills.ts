@@ -17,13 +17,8 @@ import { openedIn } from './balances'
 import { differencesByCustomer } from './parties'
 import { bookedBy, OPENED } from './typed-bills'
 
-/** Customers who owe more by the opening balances than by their bills, and how many cents. Bills that the books lack don't count. */
-export async function unbilledOpenings(reading: InCompany) {
-  const { sql, session } = reading
-  const opened = await sql<{ who: string; cents: number }>`
-    select who, debit - credit as cents from fin_opening_parties
-    where company = ${session.company} and code = ${RECEIVABLE} and debit > credit`
-  if (!opened.length) return []
+/** By how many cents customers owe more by the books than by their bills. Bills that the books lack don't count. */
+export async function unbilledDebts(reading: InCompany) {
   const unbilled = new Map(
     (await differencesByCustomer(reading)).map(({ name, missing }) => [foldedName(name), -missing]),
   )
@@ -32,6 +27,17 @@ export async function unbilledOpenings(reading: InCompany) {
   for (const { party, customer, amount, received, receipted } of await unbookedBills(reading))
     add((await CUSTOMERS.get(reading, party))?.name ?? customer, amount - received + receipted)
   for (const { cus, cents } of await settledBefore(reading)) add(cus, -cents)
+  return unbilled
+}
+
+/** Customers who owe more by the opening balances than by their bills, and how many cents. */
+export async function unbilledOpenings(reading: InCompany) {
+  const { sql, session } = reading
+  const opened = await sql<{ who: string; cents: number }>`
+    select who, debit - credit as cents from fin_opening_parties
+    where company = ${session.company} and code = ${RECEIVABLE} and debit > credit`
+  if (!opened.length) return []
+  const unbilled = await unbilledDebts(reading)
   return opened.flatMap(({ who, cents }) => {
     const missing = Math.min(Number(cents), unbilled.get(foldedName(who)) ?? 0)
     return missing > 0 ? [{ who, missing }] : []

@@ -25,7 +25,13 @@ import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
-import { codesOfMadeGoods, billsOfPayments, billsOfShipments, vouchersOfBills } from './upgrades'
+import {
+  billsOfLosses,
+  billsOfPayments,
+  billsOfShipments,
+  codesOfMadeGoods,
+  vouchersOfBills,
+} from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -44,7 +50,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  upgrades: { billsOfPayments, billsOfShipments, vouchersOfBills, codesOfMadeGoods },
+  upgrades: { billsOfPayments, billsOfShipments, vouchersOfBills, billsOfLosses, codesOfMadeGoods },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

@@ -1,11 +1,17 @@
 /** Brings the payments, bills and shipments of older versions up to date: they say what they belong to. */
+import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import type { Payment } from '../../../api/sales/orders/desk'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { unbilledDebts } from '../../finance/ledger/opening-bills'
+import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
+import { CUSTOMERS } from '../customers/parties'
 import type { Bill } from './receivables/bill-rows'
+import { writeOff } from './receivables/receipts'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
@@ -41,6 +47,27 @@ export const vouchersOfBills: Upgrade = async ({ sql, session }) => {
             and (who = customer or line.party = receivables.party and line.party <> '')
           or source_key like 'receivable ' || receivables.id || ' %')), 0)
     where company = ${session.company} and typed_by <> ''`
+}
+
+/** Bills that a voucher by hand has written off were still collected. What the books lack of them is settled by it, the newest first. */
+export const billsOfLosses: Upgrade = async (change) => {
+  const { sql, session } = change
+  const losses = await sql<{ id: number; date: string; summary: string; name: string }>`
+    select id, vdate as date, summary, by_name as name from fin_vouchers
+    where company = ${session.company} and source = 'manual' and undone = 0 and id in (
+      select voucher from fin_lines where company = ${session.company} and code = ${LOSS} and debit > 0)
+    order by id desc`
+  const unbilled = losses.length ? await unbilledDebts(change) : new Map<string, number>()
+  for (const { id, name, ...voucher } of losses) {
+    const lines = await linesOf(change, id)
+    for (const line of lines.filter(({ code }) => code === RECEIVABLE)) {
+      const who = foldedName((await CUSTOMERS.get(change, line.party))?.name ?? line.who)
+      const owed = unbilled.get(who) ?? 0
+      line.credit = Math.min(line.credit, Math.max(0, -owed))
+      unbilled.set(who, owed + line.credit)
+    }
+    await writeOff({ ...change, session: { ...session, name } }, id, { ...voucher, lines })
+  }
 }
 
 /** Shipments say by which bill they are billed: the first one of their order since. What was taken off an order is for what came back first. */

@@ -20,7 +20,7 @@ import {
   receiptKey,
 } from '../../../finance/ledger/receipt-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
-import type { VoucherDraft } from '../../../finance/ledger/voucher-draft'
+import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draft'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
@@ -124,14 +124,22 @@ async function recoveredBy(
  * A voucher by hand has written off what customers owed: the bills of the orders that its summary names, or else what was due
  * first. Answers which.
  */
-export async function writeOff(change: Acting, voucher: number, { date, summary, lines }: ByHand) {
+export async function writeOff(change: Posting, voucher: number, { date, summary, lines }: ByHand) {
   const before = await lossesBy(change, voucher)
   for (const payment of before) await removePayment(change, payment)
   const isLoss = lines.some(({ code }) => code === LOSS)
   const lost: string[] = []
   for (const { code, credit = 0, party = '', who: cus = '' } of lines) {
     if (!isLoss || code !== RECEIVABLE || !cus) continue
-    const own = { party, cus, at: date, way: WRITTEN_OFF, by: change.session.name, note: summary, voucher }
+    const own = {
+      party,
+      cus,
+      at: date,
+      way: WRITTEN_OFF,
+      by: change.session.name ?? '',
+      note: summary,
+      voucher,
+    }
     const bills = paidBy(own, await awaitingMoney(change, own))
     const amount = toYuan(Math.min(credit, sum(bills, openCents)))
     if (amount <= 0) continue

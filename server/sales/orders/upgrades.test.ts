@@ -1,0 +1,48 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { dayText } from '../../../api/times'
+import { withParties } from '../../finance/ledger/parties'
+import { postVoucher } from '../../finance/ledger/vouchers'
+import { shareTestApp } from '../../testing/app'
+import { openBooks } from '../../testing/hand-kept'
+import { billOf, replaceBill } from './receivables/bill-rows'
+import { billsOfLosses } from './upgrades'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+test('what vouchers by hand had written off before the upgrade is collected no more, and nothing else is settled', async () => {
+  const books = await openBooks(app, 7920)
+  const { get, inside, post } = books
+  const sku = await books.stocked('钢板', 100)
+  const lose = (cents: number, summary: string) =>
+    inside(async (change) => {
+      const lines = [{ code: '6701', debit: cents } as const, { code: '1122', credit: cents } as const]
+      const named = await withParties(change, summary, lines)
+      return postVoucher(change, { source: 'manual', date: dayText(), summary, lines: named })
+    })
+  const [pump, door] = [await books.customer('南山水泵'), await books.customer('佳美门窗')]
+  const orders = [await books.sell(pump, sku, 1, 400), await books.sell(pump, sku, 1, 300)]
+  const { id: loss } = await lose(30_000, `坏账 南山水泵 ${orders[1]}`)
+
+  // Of this one, somebody has lowered the bill, as the data check had advised, and typed a new one.
+  orders.push(await books.sell(door, sku, 1, 200), await books.sell(door, sku, 1, 100))
+  await lose(5000, '坏账 佳美门窗')
+  const open = async () =>
+    Object.fromEntries((await get('/ar/list')).list.map(({ order_no, bal }: any) => [order_no, bal]))
+  const { id } = (await get('/ar/list')).list.find((each: any) => each.order_no === orders[2])
+  await inside(async (change) => {
+    const bill = await billOf(change, id)
+    await replaceBill(change, bill, { ...bill, amount: 15_000 })
+  })
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: dayText() }
+  await post('/ar/save', { customer: '佳美门窗', amount: 50, ...texts })
+
+  const renew = () =>
+    app.database.change((change) => billsOfLosses({ ...change, session: { company: 7920 } }))
+  await renew()
+  const rest = { [orders[0]!]: 400, [orders[2]!]: 150, [orders[3]!]: 100, '': 50 }
+  expect(await open()).toEqual({ ...rest, [orders[1]!]: 0 })
+  // It is owed again once its voucher is deleted.
+  await post('/fin/voucher/del', { id: loss })
+  expect(await open()).toEqual({ ...rest, [orders[1]!]: 300 })
+})
