@@ -1,11 +1,11 @@
 /** Who comes to a meeting: replies, invitations and the check-in. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Flag, Id, Text } from '../schemas'
+import { type ById, Flag, Id, OneOf, Text } from '../schemas'
 import { type Decision, Ids } from './fields'
 
 export const NewReply = Type.Object({
   session_id: Id,
-  status: Type.Union([Type.Literal('ok'), Type.Literal('delegate')]),
+  status: OneOf('出席', ['ok', 'delegate']),
   delegate_name: Text('代会人姓名', 30),
 })
 export const Invitation = Type.Object({ session_id: Id, user_ids: Ids })

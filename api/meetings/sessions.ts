@@ -1,6 +1,6 @@
 /** A session is a meeting as the meeting centre keeps it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text } from '../schemas'
+import { type ById, Id, OneOf, type Saving, Text } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Booking } from './bookings'
 import { FileAddress } from '../messaging/attachments'
@@ -33,9 +33,7 @@ export type Material = Static<typeof Material>
 export const SessionFields = Type.Object({
   title: Text('会议主题', 100),
   mtype: Text('会议类型', 20),
-  mform: Type.Union([Type.Literal('offline'), Type.Literal('online'), Type.Literal('hybrid')], {
-    title: '会议形式',
-  }),
+  mform: OneOf('会议形式', ['offline', 'online', 'hybrid']),
   location: Text('参会地点', 200),
   online_url: Text('线上会议链接', 1000),
   /** 0 for none. */
@@ -48,7 +46,7 @@ export const SessionFields = Type.Object({
   /** A free text beside the items, which no form asks for any more. */
   agenda: Text('会议议程', 5000),
   agenda_items: Type.Array(AgendaFields, { maxItems: MOST_AGENDA_ITEMS, title: '议程' }),
-  seat_mode: Type.Union([Type.Literal('free'), Type.Literal('seat')], { title: '座位安排' }),
+  seat_mode: OneOf('座位安排', ['free', 'seat']),
   materials: Type.Array(Material, { maxItems: 100, title: '会议材料' }),
   note: Text('备注', 1000),
 })

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, Id, type Saving, Text } from '../schemas'
+import { type ById, Filled, Id, OneOf, type Saving, Text } from '../schemas'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
 export const NewPost = Type.Object({
@@ -7,7 +7,7 @@ export const NewPost = Type.Object({
   text: Text('内容', 5000),
   media: Type.Optional(
     Type.Object({
-      type: Type.Union([Type.Literal('image'), Type.Literal('video')]),
+      type: OneOf('附件类型', ['image', 'video']),
       name: Filled('文件名', 200),
       url: FileAddress,
     }),

@@ -1,12 +1,10 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Mobile } from '../schemas'
+import { type ById, Mobile, OneOf } from '../schemas'
 import type { AccountState } from './states'
 
 /** What a member of each role is called. */
 export type RoleText = '管理层' | '中层' | '员工'
-const RoleText = Type.Union([Type.Literal('管理层'), Type.Literal('中层'), Type.Literal('员工')], {
-  title: '角色',
-})
+const RoleText = OneOf('角色', ['管理层', '中层', '员工'])
 
 export interface AccountRow extends Omit<NewAccount, 'st' | 'password'> {
   /** The user's id; of an account that waits for approval, the application's. */
@@ -25,7 +23,7 @@ export const NewAccount = Type.Object({
   u: login,
   n: name,
   r: RoleText,
-  st: Type.Union([Type.Literal('启用'), Type.Literal('禁用')]),
+  st: OneOf('状态', ['启用', '禁用']),
   ph: Type.String({ maxLength: 30, title: '手机号' }),
   dept,
   /** Empty: the back end makes one. */
@@ -35,7 +33,7 @@ export type NewAccount = Static<typeof NewAccount>
 
 export const AccountStatus = Type.Object({
   id: Type.Integer(),
-  st: Type.Union([Type.Literal('启用'), Type.Literal('禁用')]),
+  st: OneOf('状态', ['启用', '禁用']),
 })
 export type AccountStatus = Static<typeof AccountStatus>
 

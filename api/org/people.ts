@@ -147,9 +147,7 @@ interface NewColleague {
   phone: string
 }
 
-const Role = Type.Union([Type.Literal('staff'), Type.Literal('manager'), Type.Literal('admin')], {
-  title: '角色',
-})
+const Role = OneOf('角色', ['staff', 'manager', 'admin'])
 
 export const MemberFields = Type.Object({
   name: Name('姓名'),
