@@ -20,7 +20,7 @@ import {
 } from '../../kit/page'
 import { monthChoice } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, kpisInLine, tinted, row, rows } from '../../kit/records'
+import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
 import { ifMay, may } from '../../shell/session/user'
@@ -147,6 +147,6 @@ const trialBoxes = (trial: Trial) => [
     line('人工合计', yuan(trial.labor_cost), 'sum'),
   ]),
   panel(line('制造费用', yuan(trial.oh_cost))),
-  kpisInLine(kpi('总成本', yuan(trial.total_cost)), kpi('单位成本', yuan(trial.unit_cost))),
+  kpis(kpi('总成本', yuan(trial.total_cost)), kpi('单位成本', yuan(trial.unit_cost))),
   note(`材料 ${trial.mat_ratio}% · 人工 ${trial.labor_ratio}% · 制费 ${trial.oh_ratio}%`),
 ]

@@ -4,7 +4,7 @@ import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-cos
 import { inLargeUnit, percent, yuan } from '../../../api/money'
 import { actions, button, card, empty, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis, kpisInLine, shares, tinted, row, rows } from '../../kit/records'
+import { kpi, kpis, shares, tinted, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { newKey } from '../../shell/requests/request-keys'
@@ -119,8 +119,12 @@ async function openDetail(wo_no: string) {
     () =>
       stack(
         note(`${cost.product_name} · ${cost.qty} ${unit}`),
-        kpisInLine(kpi('材料', yuan(cost.mat_cost)), kpi('人工', yuan(cost.labor_cost))),
-        kpisInLine(kpi('能耗', yuan(cost.energy_cost)), kpi('制造', yuan(cost.oh_cost))),
+        kpis(
+          kpi('材料', yuan(cost.mat_cost)),
+          kpi('人工', yuan(cost.labor_cost)),
+          kpi('能耗', yuan(cost.energy_cost)),
+          kpi('制造', yuan(cost.oh_cost)),
+        ),
         line(
           '总成本 / 单位成本（料+工+费）',
           `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每${unit}`,
