@@ -244,7 +244,7 @@ test('a bill that two people type counts once, and goes on with the delivery of 
     .then(() => first.must(`GET /so/detail?id=${order_id}`))
   await first.must('POST /wo/finish', { wo_id: wos[0]!.id, good_qty: 100, bad_qty: 0 })
   const deliver = (twins?: object): Promise<Answer> => second.call('POST /so/deliver', { order_id, ...twins })
-  expect((await deliver({ twins: {} })).msg).toContain('已为这张订单登记应收 ¥500')
+  expect((await deliver({ twins: {} })).msg).toContain('已登记应收 ¥500')
   expect(await deliver()).toMatchObject({ ok: true })
   const { list } = await first.must('GET /ar/list')
   const own = list.filter((each: { order_no: string }) => each.order_no === order_no)
