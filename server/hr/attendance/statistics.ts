@@ -39,15 +39,8 @@ export const statistics: Endpoints<StatisticsApi> = {
       const wasMine = (no: string, day: string) =>
         recordOf.has(no) && inScope(scope, recordOn(recordOf.get(no)!, day))
       const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
-        return {
-          ...presence(
-            name,
-            people.filter(({ group }) => group.id === id),
-          ),
-          in: start,
-          out,
-          on,
-        }
+        const theirs = people.filter(({ group }) => group.id === id)
+        return { ...presence(name, theirs), in: start, out, on }
       })
       const depts = [...new Set(people.map(({ employee }) => employee.dept))]
       return {
@@ -164,18 +157,11 @@ async function presenceOf(reading: Acting) {
   const days = all.filter(({ emp }) => numbers.has(emp))
   const recent = new Map(days.map((each) => [each.day + each.emp, each]))
   const people = employees.map((employee): Present => {
-    const { group, shift, planned, isJudged } = dutyOf(employee.no)
-    const day = recent.get(shift.day + employee.no)
-    const isExpected = isEmployed(employee, shift.day) && isShiftDay(shift.day, planned)
-    return {
-      employee,
-      group,
-      shift,
-      isJudged,
-      day,
-      isExpected,
-      punches: group.on && firstPunchOf.has(employee.no),
-    }
+    const { planned, ...duty } = dutyOf(employee.no)
+    const { day: on } = duty.shift
+    const isExpected = isEmployed(employee, on) && isShiftDay(on, planned)
+    const punches = duty.group.on && firstPunchOf.has(employee.no)
+    return { ...duty, employee, day: recent.get(on + employee.no), isExpected, punches }
   })
   return { people, days }
 }

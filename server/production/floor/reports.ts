@@ -339,18 +339,8 @@ export async function listedReport(
   row: ReportColumns,
   logs: readonly ProcessLog[] = [],
 ): Promise<ListedReport> {
-  const {
-    company: _company,
-    user_id: user,
-    op_id,
-    finished: _finished,
-    demo,
-    pay,
-    hours,
-    per,
-    doubt,
-    ...report
-  } = row
+  const { company: _company, finished: _finished, demo, ...known } = row
+  const { user_id: user, op_id, pay, hours, per, doubt, ...report } = known
   const { unit = '件', ops = [], qty = 0 } = (await WORKORDERS.get(reading, report.wo_no)) ?? {}
   const inUnit = (pieces: number) => round(pieces * per, 6)
   const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
@@ -387,18 +377,9 @@ export const waitingReports: Waiting<'report'> = {
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
         and user_id <> ${notDecidedBy(session)} order by case doubt when '' then 1 else 0 end, id limit ${most}`
     const items = rows.map(async ({ count: _count, ...row }) => {
-      const {
-        id,
-        wo_no: no,
-        op_name: op,
-        user_name: by,
-        good_qty,
-        unit,
-        hours,
-        doubt,
-      } = await listedReport(reading, row)
-      const made = good_qty || !hours ? { qty: good_qty, unit } : { qty: hours, unit: '小时' }
-      return { id, no, op, ...made, by, doubt }
+      const { good_qty: qty, unit, hours, doubt } = await listedReport(reading, row)
+      const made = qty || !hours ? { qty, unit } : { qty: hours, unit: '小时' }
+      return { id: row.id, no: row.wo_no, op: row.op_name, ...made, by: row.user_name, doubt }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

@@ -229,13 +229,9 @@ export const shifts: Endpoints<
 
 function dearestFirst(groups: EnergySum[]): EnergySum[] {
   return groups
-    .map(({ name, shifts, hours, kwh, air, cost }) => ({
-      name,
-      shifts,
-      hours: round(hours),
-      kwh: round(kwh, 1),
-      air: round(air),
-      cost: round(cost),
-    }))
+    .map((sum) => {
+      const [hours, air, cost] = [round(sum.hours), round(sum.air), round(sum.cost)]
+      return { ...sum, hours, kwh: round(sum.kwh, 1), air, cost }
+    })
     .sort((a, b) => b.cost - a.cost)
 }
