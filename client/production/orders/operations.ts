@@ -7,7 +7,6 @@ import { sum, typedNumber } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
-import type { Worker } from '../../../api/production/floor/steps'
 import {
   isNamed,
   isOpen,
@@ -287,13 +286,14 @@ function startOperation(no: string, { id }: Operation, act: Act) {
 
 /** It pays whoever has done the work. That is proposed to be the one who is responsible. */
 function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
-  const { qty: planned, done, owner, ownerId } = op
+  const { no, ops: before } = workOrder
+  const { id, qty: planned, done, owner, ownerId } = op
   const own = WORKERS.find((each) => (ownerId ? userOf(each) === ownerId : each.name === bareName(owner)))
   const at = stepOfOperation(ROUTINGS, workOrder, op)
-  const count = countingAt(workOrder, at)
+  const { unit, shown, sent } = countingAt(workOrder, at)
   const entry = form({
-    qty: field.number(`本次完成数量（计划 ${count.shown(planned)}，已完成 ${count.shown(done)}）`, {
-      note: inUnitOf(count.unit),
+    qty: field.number(`本次完成数量（计划 ${shown(planned)}，已完成 ${shown(done)}）`, {
+      note: inUnitOf(unit),
       required: '请输入有效数量',
       above: 0,
     }),
@@ -303,15 +303,18 @@ function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
   sheet(
     '工序报工',
     (box) =>
-      entry.view('确定', ({ qty, by, hours }) => {
+      entry.view('确定', ({ qty: typed, by, hours }) => {
         box.close()
-        return bookOutput(
-          workOrder,
-          op,
-          { qty: count.sent(qty), by: { id: by, name: '' }, hours },
-          act,
-          count,
-        )
+        const qty = sent(typed)
+        const made = { qty, by: { id: by, name: '' }, hours }
+        return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
+          const op = opOf(now, id)
+          const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
+          // Colleagues who share the operation take what exceeds this worker's part.
+          const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
+          const counted = reportDone(shown(qty), shown(passed(now.ops) - passed(before)), unit, op.name)
+          return `${counted}\n累计 ${fmt(shown(op.done))} / ${fmt(shown(op.qty))}（${percentDone(op)}%）${hint}`
+        })
       }),
     { as: 'box' },
   )
@@ -325,24 +328,6 @@ function countingAt({ unit: ordered }: WorkOrder, at: ReturnType<typeof stepOfOp
     shown: (qty: number) => (own ? inStepUnit(at, qty, ordered)! : qty),
     sent: (qty: number) => (own ? inOrderUnit(at, qty, own, ordered)! : qty),
   }
-}
-
-function bookOutput(
-  { no, ops: before }: WorkOrder,
-  { id, done }: Operation,
-  made: { qty: number; by: Worker; hours?: number },
-  act: Act,
-  { unit, shown }: ReturnType<typeof countingAt>,
-) {
-  const { qty } = made
-  return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
-    const op = opOf(now, id)
-    const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
-    // Colleagues who share the operation take what exceeds this worker's part.
-    const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
-    const counted = reportDone(shown(qty), shown(passed(now.ops) - passed(before)), unit, op.name)
-    return `${counted}\n累计 ${fmt(shown(op.done))} / ${fmt(shown(op.qty))}（${percentDone(op)}%）${hint}`
-  })
 }
 
 async function finishOperation(no: string, { id, seq, name, qty, done }: Operation, act: Act) {

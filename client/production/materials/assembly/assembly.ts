@@ -245,13 +245,12 @@ function hint({ semi, used, made }: { semi?: string; used?: number; made?: numbe
 
 function saveAssembly(entry: SimpleAssembly) {
   return saved(apiPost('/asm/simple', entry), {
-    next(assembly) {
-      const { no, semi, fg, toWh } = assembly
-      const [used, made] = [
+    next: ({ no, semi, fg, toWh }) =>
+      tellBooked(
+        '组装完成并入库',
+        `单号：${no}`,
         `${semi.name} −${amount(semi)}`,
         `${fg.name} +${fmt(fg.qty)} → ${whOf(toWh).name}`,
-      ]
-      return tellBooked('组装完成并入库', `单号：${no}`, used, made)
-    },
+      ),
   })
 }

@@ -62,7 +62,7 @@ export async function vLineWork() {
       kpi('已组装入库', figuresText(assembled)),
     ),
     ways(
-      ifMay('mes.edit', button('🔧 成品组装线', to('vAsmLine'))),
+      ifMay('mes.edit', [button('🔧 成品组装线', to('vAsmLine')), button('🔧 成品组装入库', to('vAsmNew'))]),
       button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
       button('📋 组装报工', to('vAsmReport')),
       button('⚙️ 组装工艺', to('vAsmSetup')),
@@ -82,10 +82,6 @@ export async function vLineWork() {
         ],
         { none: '暂无半成品' },
       ),
-    ),
-    ifMay(
-      'mes.edit',
-      actions(button('📝 录入半成品产出', to('vSemiIn')), button('🔧 成品组装入库', to('vAsmNew'))),
     ),
     card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
     card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
