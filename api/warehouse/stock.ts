@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, ById, type Editing, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
+import { ById, type Editing, Figure, Filled, OneOf, Positive, Text } from '../schemas'
 import type { DocumentKind } from './states'
 
 /** What one warehouse holds of one material or product. */
@@ -98,10 +98,6 @@ export const Booking = Type.Object({
 })
 export type Booking = Static<typeof Booking>
 
-/** `newest` is the id of the newest document. */
-export const NewBooking = Adding({ newest: Newest }, Booking)
-export type NewBooking = Static<typeof NewBooking>
-
 /** Each field narrows the log down. */
 export interface DocumentQuery {
   wh?: string
@@ -126,7 +122,7 @@ export interface DocumentPage {
 
 export interface DocumentsApi {
   /** `all` is what there is of the goods in all, as in a `StockLevel`. */
-  'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
+  'POST /wms/doc/book': { body: Booking; data: StockRow & { all: number } }
   /** Takes back what a document has moved, or puts right how much. The record for which it moved follows. */
   'POST /wms/doc/undo': { body: Static<typeof RightQuantity>; data: null }
   /** The price was mistyped. What came in at it has cost the right one, also where it was used since. */

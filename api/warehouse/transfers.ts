@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../lists'
-import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
+import { Adding, Figure, Filled, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
 /** Goods on their way from one warehouse to another. Meanwhile neither warehouse holds them. */
@@ -28,9 +28,6 @@ export const TransferFields = Type.Object({
   note: Text('调拨事由', 200),
 })
 
-export const NewTransfer = Adding({ newest: Newest }, TransferFields)
-export type NewTransfer = Static<typeof NewTransfer>
-
 /** All that is on its way arrives, or `qty` of it. What was sent by mistake goes `back` into the store that sent it. */
 export const TransferArrival = Adding(
   { qty: Figure('在途数量') },
@@ -42,6 +39,6 @@ export const TransferArrival = Adding(
 )
 
 export interface TransfersApi {
-  'POST /wms/move/send': { body: NewTransfer; data: StockTransfer & Stamps }
+  'POST /wms/move/send': { body: Static<typeof TransferFields>; data: StockTransfer & Stamps }
   'POST /wms/move/receive': { body: Static<typeof TransferArrival>; data: null }
 }

@@ -69,7 +69,6 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
     material({ name: '色母', unit: 'kg', price: 12, loc: 'A-01' }),
   )
   await owner.send('POST /wms/doc/book', {
-    seen: { newest: 0 },
     kind: '入库',
     sku,
     qty: 40,

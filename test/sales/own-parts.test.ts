@@ -64,7 +64,7 @@ test('boards are made and not bought, and what is there is used first', async ()
   ]
   for (const { sku, qty } of lines) {
     const booking = { kind: '入库', sku, qty, wh: 'WH-01', loc: '', rel: '', by: '' } as const
-    await boss.send('POST /wms/doc/book', { ...booking, seen: { newest: 0 } })
+    await boss.send('POST /wms/doc/book', booking)
   }
   const phone = await foreman.open('fn=vChain', { theme: 'dark' })
   for (const qty of [20, 80]) {

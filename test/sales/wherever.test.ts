@@ -30,7 +30,7 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
   const detail = () => boss.send(`GET /so/detail?id=${order_id}` as 'GET /so/detail')
   const [work] = (await detail()).wos
   await boss.send('POST /wo/finish', { seen: { done_qty: 0 }, wo_id: work!.id, good_qty: 10, bad_qty: 0 })
-  const moved = { seen, sku: 'GJ', fromWh: 'WH-02', toWh: dealer.id, toLoc: '', qty: 48, note: '' }
+  const moved = { sku: 'GJ', fromWh: 'WH-02', toWh: dealer.id, toLoc: '', qty: 48, note: '' }
   const { no } = await boss.send('POST /wms/move/send', moved)
   await boss.send('POST /wms/move/receive', { no, seen: { qty: 48 } })
 
@@ -48,7 +48,7 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
 
   const [shipment] = await boss.send('GET /wms/sent?sku=GJ' as 'GET /wms/sent')
   const paper = { kind: '入库', sku: 'GJ', wh: 'WH-02', loc: '', rel: '', by: '' } as const
-  await boss.send('POST /wms/doc/book', { ...paper, qty: 24, order: shipment!.no, seen })
+  await boss.send('POST /wms/doc/book', { ...paper, qty: 24, order: shipment!.no })
   await phone.reload()
   await press(phone, '业务全链路')
   await press(phone, '补发')
@@ -102,7 +102,7 @@ test('goods that a customer has ordered come into the store they are sold from, 
   const plan = { rt: '', qty: 100, unit: '把', machine: '', team: '', plan: '', due: '' }
   const { no } = await owner.send('POST /prod/wo/save', { ...plan, seen, order: order_no })
   const paper = { kind: '入库', sku, wh: 'WH-01', qty: 1, loc: '', rel: '', by: '' } as const
-  await owner.send('POST /wms/doc/book', { ...paper, seen })
+  await owner.send('POST /wms/doc/book', paper)
   await owner.send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '', seen })
   await owner.send('POST /prod/wo/report', { no, qty: 30, seen: { done: 0, bad: 0 } })
   await page.reload()

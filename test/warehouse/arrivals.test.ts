@@ -39,7 +39,7 @@ test('goods that an order awaits come in by its arrival, a shipment leads on to 
   const sold = await owner.send('POST /so/save', { ...order, customer_id: Number(id.slice(2)) })
   if (!('order_no' in sold)) throw new Error('the order was not taken')
   const booking = { kind: '入库', sku, qty: 100, wh: 'WH-02', loc: '', rel: '', by: '' } as const
-  await owner.send('POST /wms/doc/book', { ...booking, seen })
+  await owner.send('POST /wms/doc/book', booking)
   // Only a part of the order is there yet, or wanted.
   await page.goto(`${house.address}local.html`)
   await tap(page, '业务全链路')

@@ -13,7 +13,7 @@ test('sheets that the storekeeper has handed out leave the stock once, also when
   const sheet = { ...blank, name: '钢板', cat: '其他', unit: '张', price: 8 }
   const { sku } = await owner.send('POST /mat/save', sheet)
   const booking = { kind: '入库', sku, qty: 1000, wh: 'WH-01', loc: '', rel: '', by: '' } as const
-  await owner.send('POST /wms/doc/book', { ...booking, seen })
+  await owner.send('POST /wms/doc/book', booking)
   const bill = { product_code: 'G1', product_name: '货架', mat_name: '', sku, qty: 1, loss_pct: 0 }
   await owner.send('POST /cost/bom/save', bill)
   const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }

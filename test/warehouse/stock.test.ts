@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { agree, openHouse, sees, signIn, tap } from '../browser'
+import { agree, openHouse, press, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -43,7 +43,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await keeper.reload()
   const { list } = await manager.send('GET /stock/list')
   const taken = { kind: '出库', sku: list[0]!.sku, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '' } as const
-  await manager.send('POST /wms/doc/book', { ...taken, seen: { newest: Number.MAX_SAFE_INTEGER } })
+  await manager.send('POST /wms/doc/book', taken)
   await tap(keeper, 'WMS 仓储')
   await tap(keeper, '多仓库管理')
   await tap(keeper, '库存盘点')
@@ -57,6 +57,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await keeper.getByLabel('实盘数量').fill('47')
   await tap(keeper, '提交盘点单')
   await agree(keeper, '牛皮纸 <120g> -2')
+  await press(keeper, '当时没错')
   await agree(keeper, '已通知沈海棠审批')
   // What was rejected needn't be typed once more.
   await owner.send('POST /wms/count/reject', { no: 'PD-1100', reason: '请重盘' })
@@ -65,6 +66,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await tap(keeper, '修改重报')
   await tap(keeper, '提交盘点单')
   await agree(keeper, '牛皮纸 <120g> -2')
+  await press(keeper, '当时没错')
   await agree(keeper, '已通知沈海棠审批')
 
   const [desk, floor] = [await owner.open('go=wms', { size: 'desktop' }), await worker.open('go=wms')]

@@ -20,7 +20,6 @@ test('an administrator teaches a phrase; the worker then hears of the stock with
   const paper = material({ name: '铜版纸', cat: '纸张', unit: '卷', spec: '250g', price: 120 })
   const { sku } = await owner.send('POST /mat/save', paper)
   await owner.send('POST /wms/doc/book', {
-    seen: { newest: 0 },
     kind: '入库',
     sku,
     qty: 40,

@@ -11,7 +11,7 @@ const house = await openHouse()
 const owner = await newCompany(house, '沈海棠', 'metal')
 const { sku } = await owner.send('POST /mat/save', material({ name: '喷塑粉', unit: '袋', min: 100 }))
 const stock = { kind: '入库', sku, qty: 30, wh: 'WH-01', loc: 'A-01', rel: '', by: '' } as const
-await owner.send('POST /wms/doc/book', { ...stock, seen: { newest: 0 } })
+await owner.send('POST /wms/doc/book', stock)
 
 /** From the workbench to the button that does it, which is only looked at. */
 type Way = (string | RegExp)[]

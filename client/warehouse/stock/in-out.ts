@@ -5,7 +5,7 @@ import { typedNumber } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
-import type { Booking, NewBooking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
+import type { Booking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/records'
@@ -43,7 +43,6 @@ import {
   WSTOCK,
 } from './records'
 import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
-import { seenOf } from '../../kit/edits'
 import { askText, askWhich, isMeant, say } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
@@ -206,12 +205,7 @@ type PaperFields = ReturnType<typeof paperFields>
 
 /** `wanted` is what somebody has said to the assistant. */
 export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; qty: number; unit: string }) {
-  const [documents] = await ready(
-    [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
-    loadDocuments({ limit: 1 }),
-    loadEmployees(),
-  )
-  const known = { newest: documents.list[0]?.id ?? 0 }
+  await ready([WSTOCK, WAREHOUSES, VENDORS, MATERIALS], loadEmployees())
   const row = WSTOCK.filter(({ sku }) => sku === wanted?.sku).toSorted((a, b) => b.qty - a.qty)[0]
   const paper: Paper = {
     kind,
@@ -222,7 +216,7 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   drawPage(
     { back: backTo('返回出入库管理', 'vWInOut'), title: FORMS[kind].title, sub: '提交后自动更新库存' },
-    panel(entry.view('提交单据 · 更新库存', (values) => book(kind, known, values))),
+    panel(entry.view('提交单据 · 更新库存', (values) => book(kind, values))),
     notes(
       '入库自动 +库存，出库自动 -库存，调拨变更库位',
       '出库数量超过现有量会被拦截；低于安全线自动预警',
@@ -333,14 +327,13 @@ function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {
 
 async function book(
   kind: Booking['kind'],
-  known: { newest: number },
   { vendor = '', stock, qty, wh, from, loc = '', rel, by }: Values<PaperFields>,
 ) {
   const { sku } = stockByKey(stock)!
   if (DOCUMENT_KINDS[kind].in && (await isArrival(sku))) return
   const order = await orderOf(kind, { sku, qty, wh, rel, vendor })
   if (order === undefined) return
-  const booking: NewBooking = {
+  const booking: Booking = {
     kind,
     sku,
     order: order || undefined,
@@ -351,7 +344,6 @@ async function book(
     by,
     rel: withVendor(rel || '—', vendor),
     vid: vendor || undefined,
-    seen: seenOf(known, 'newest'),
   }
   await saved(apiPost('/wms/doc/book', booking), {
     alert: true,

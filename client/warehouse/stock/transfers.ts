@@ -5,7 +5,7 @@ import { dayText } from '../../../api/times'
 import { mayTravel } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
-import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
+import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
 import { button, step, card, empty, notes, toast } from '../../kit/page'
@@ -14,11 +14,11 @@ import { fmt, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { begunBy, ifMay } from '../../shell/session/user'
-import { countOf, newestIn, windowOf } from '../../shell/requests/mirrors'
+import { countOf, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, to } from '../../shell/routing/routing'
+import { backTo, drawPage, redraw, to } from '../../shell/routing/routing'
 import { amount, named } from './pieces'
 import {
   goodsStores,
@@ -31,16 +31,14 @@ import {
   underway,
   WSTOCK,
 } from './records'
-import { seenOf } from '../../kit/edits'
 
 const transfersReach = reach()
 
 export async function vWMove() {
-  const [total, { rows: transfers, more }, newest] = await ready(
+  const [total, { rows: transfers, more }] = await ready(
     [WSTOCK, WAREHOUSES],
     countOf('stockTransfers'),
     windowOf('stockTransfers', { newest: transfersReach.newest }),
-    newestIn('stockTransfers'),
   )
   const moving = underway(transfers)
   const transfersFrom = (id: string) => moving.filter(({ fromWh }) => fromWh === id)
@@ -86,7 +84,7 @@ export async function vWMove() {
         '半成品、外协仓单独管理',
       ),
     ),
-    ifMay('wms.edit', card('新建调拨', transferForm(newest))),
+    ifMay('wms.edit', card('新建调拨', transferForm())),
     card(`调拨台账（${total}）`, [
       table(
         transfers,
@@ -138,7 +136,7 @@ function movingRow(transfer: StockTransfer) {
   })
 }
 
-function transferForm(newest: { newest: number }) {
+function transferForm() {
   /** The stores to which the chosen goods can go. */
   const targets = (key?: string) => {
     const from = stockByKey(key)?.wh
@@ -172,7 +170,10 @@ function transferForm(newest: { newest: number }) {
   )
   return entry.view('提交调拨', ({ stock, qty, toWh, toLoc, note }) => {
     const { sku, wh } = stockByKey(stock)!
-    return send({ sku, fromWh: wh, qty, toWh, toLoc, note, seen: seenOf(newest, 'newest') })
+    return saved(apiPost('/wms/move/send', { sku, fromWh: wh, qty, toWh, toLoc, note }), {
+      alert: true,
+      next: (sent) => redraw().then(() => tellSent(sent)),
+    })
   })
 }
 
@@ -182,28 +183,23 @@ function showHeld(held?: StockRow) {
   return html`<p class="note">${text ?? '选择物料后显示'}</p>`
 }
 
-function send(transfer: NewTransfer) {
-  return saved(apiPost('/wms/move/send', transfer), {
-    alert: true,
-    next(sent) {
-      const { no, name, qty, unit, fromWh, toWh } = sent
-      const lines = [
-        `单号：${no}`,
-        `${name} ${qty} ${unit}`,
-        `${whOf(fromWh).name} → ${whOf(toWh).name}`,
-        `状态：运输中（在途 ${qty} ${unit}）`,
-        '目标仓确认收货后自动入库',
-      ]
-      return redraw().then(() => myConfirm('调拨已发出', lines.join('\n')))
-    },
-  })
+function tellSent({ no, name, qty, unit, fromWh, toWh }: StockTransfer) {
+  const lines = [
+    `单号：${no}`,
+    `${name} ${qty} ${unit}`,
+    `${whOf(fromWh).name} → ${whOf(toWh).name}`,
+    `状态：运输中（在途 ${qty} ${unit}）`,
+    '目标仓确认收货后自动入库',
+  ]
+  return myConfirm('调拨已发出', lines.join('\n'))
 }
 
-/** The page is drawn again after a refusal too: a colleague may have received the goods a moment ago. */
-async function receive({ no, name, unit, toWh, toLoc, ...sent }: StockTransfer, qty = sent.qty) {
+/** A colleague may have received the goods a moment ago. */
+const updated = { next: redraw, refused: redraw }
+
+function receive({ no, name, unit, toWh, toLoc, ...sent }: StockTransfer, qty = sent.qty) {
   const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
-  await here(saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done }))
-  await redraw()
+  return saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done, ...updated })
 }
 
 async function receivePart(transfer: StockTransfer) {
@@ -216,6 +212,5 @@ async function receivePart(transfer: StockTransfer) {
 
 async function takeBack({ no, name, qty, unit, fromWh }: StockTransfer) {
   if (!(await ask(`撤回 ${no}？\n${name} ${fmt(qty)} ${unit} 回到「${whOf(fromWh).name}」`))) return
-  await here(saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), { done: '已撤回' }))
-  await redraw()
+  await saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), { done: '已撤回', ...updated })
 }

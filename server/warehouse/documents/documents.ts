@@ -5,11 +5,10 @@ import { dayText, thisMonth } from '../../../api/times'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import {
-  type Booking,
+  Booking,
   DocumentPrice,
   type DocumentsApi,
   type Moved,
-  NewBooking,
   type StockDocument,
 } from '../../../api/warehouse/stock'
 import type { Caller } from '../../base/caller'
@@ -39,16 +38,8 @@ const [DAILY, COUNTED] = [states(DOCUMENT_KINDS, 'daily'), states(DOCUMENT_KINDS
 export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/book': {
     right: edit,
-    body: NewBooking,
-    async stands({ sql, session, body }) {
-      const { kind, sku, wh, qty, seen } = body
-      const [same] = await sql<Columns>`
-        select * from stock_docs where company = ${session.company} and sku = ${sku} and id > ${seen.newest}
-          and kind = ${kind} and wh = ${wh} and qty = ${qty} order by id desc limit 1`
-      if (!same) return { newest: seen.newest }
-      const { id: newest, handler, no, mat, unit } = same
-      return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
-    },
+    body: Booking,
+    again: true,
     async run(change) {
       const row = await book(change, change.body)
       return { ...row, all: (await levelOf(change, row.sku)).qty }

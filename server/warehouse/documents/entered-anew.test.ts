@@ -73,7 +73,7 @@ test('what was taken back may be entered for an order, and of another material; 
   expect(await pick('M-2', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   await undo(70)
   expect(await takeOut(30)).toMatchObject({ asked: ['11-30'], day: '12-02' })
-  expect(await takeOut(30)).toMatchObject({ asked: [], day: '12-02' })
+  expect(await takeOut(31)).toMatchObject({ asked: [], day: '12-02' })
 })
 
 test('nobody is asked where the mistake was of the same month, or on the next day', async () => {

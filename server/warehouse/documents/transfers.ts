@@ -3,12 +3,7 @@ import { round } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
 import { mayTravel, UNPLACED } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
-import {
-  NewTransfer,
-  TransferArrival,
-  TransferFields,
-  type TransfersApi,
-} from '../../../api/warehouse/transfers'
+import { TransferArrival, TransferFields, type TransfersApi } from '../../../api/warehouse/transfers'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
@@ -24,13 +19,8 @@ import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehous
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
     right: { module: 'wms', edit: true },
-    body: NewTransfer,
-    stands: (change) =>
-      STOCK_TRANSFERS.sameSince(change, ({ no, by, ...sent }) => {
-        const { sku, fromWh, toWh, qty } = change.body
-        const isSame = sent.sku === sku && sent.fromWh === fromWh && sent.toWh === toWh && sent.qty === qty
-        return isSame && `${by} 刚发出过 ${sent.name} ${qty} ${sent.unit}（${no}）`
-      }),
+    body: TransferFields,
+    again: true,
     async run(change) {
       const asked = declared(TransferFields, change.body)
       const { sku, fromWh, toWh, qty } = asked

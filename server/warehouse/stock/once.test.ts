@@ -417,7 +417,8 @@ test('what a storekeeper entered by hand becomes the pick of the work order, wit
   await expect(post('/wms/doc/book', paper)).rejects.toThrow('没有重复登记')
   asked.answer = 'other'
   await post('/wms/doc/book', paper)
-  expect([await moved(), asked.questions.length]).toEqual([200, 3])
+  // They are also asked whether they mean to enter the very same once more.
+  expect([await moved(), asked.questions.length]).toEqual([200, 4])
 })
 
 test('a count knows what had left before it, and asks about what was entered since', async () => {
