@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../../api/contract'
 import { sum } from '../../../api/money'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
-import { DAY, dayText, thisMonth } from '../../../api/times'
+import { DAY, dayText, MINUTE, thisMonth } from '../../../api/times'
 import { entryOf } from '../../base/twins'
 import { shareTestApp, type TestApp } from '../../testing/app'
 import { openPlant } from '../../testing/plant'
@@ -33,13 +33,17 @@ async function newPlant(steps: object[] = [{}]) {
     }
   }
   const plant = await openPlant({ ...app, call }, ++companies, '货架', steps)
-  const { post, dispatch, pick, station, onDuty } = plant
+  const { post, get, dispatch, pick, station, onDuty } = plant
   const ways = {
     ...plant.ways,
     async 扫码报工带料(qty: number, wo: string, step = 1) {
       await onDuty(step).catch(() => undefined)
       const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
       await post('/floor/quick-report', { ...station(step), qty, hours: 0, inputs, wo }, 'staff')
+    },
+    async 确认报工() {
+      const [{ id }] = (await get('/prodreport/list?pending=1')).list
+      await post('/prodreport/confirm', { id, action: 'pass' })
     },
   }
   async function orderFor(qty: number) {
@@ -151,6 +155,31 @@ test('portions of what a leader has reported never land on the next order', asyn
     expect(await again('扫码报工', portion, next)).toEqual([expect.stringMatching(/45件.*是同一批吗/)])
   expect(await standing(full, next)).toEqual([45, 0, 22.5])
   expect(await again('扫码报工', 10, next)).toEqual([])
+})
+
+test('a report that waited while a leader typed others says nothing of these: whoever files them as well is paid once', async () => {
+  // What is stored later has a higher id, also after the days of the other tests.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * DAY })
+  const { orderFor, again, standing, ways, post, operation } = await newPlant()
+  const no = await orderFor(200)
+  const { id: op_id, name: op_name } = await operation(no, 0)
+  async function file(good_qty: number) {
+    vi.setSystemTime(Date.now() + MINUTE)
+    await post(
+      '/prodreport/save',
+      { wo_no: no, op_id, op_seq: 1, op_name, good_qty, bad_qty: 0, remark: '' },
+      'staff',
+    )
+  }
+  await file(40)
+  vi.setSystemTime(Date.now() + MINUTE)
+  await ways.工序报工(60, no, 1)
+  await file(60)
+  await ways.确认报工()
+  expect(await again('确认报工', 60, no)).toEqual([
+    expect.stringMatching(/陈国梁 已为 李小满 报过.*60件.*是同一批吗/),
+  ])
+  expect(await standing(no)).toEqual([100, 50])
 })
 
 test('an order of which 整单报工 has counted all pieces comes first in the choice, until they are paid', async () => {

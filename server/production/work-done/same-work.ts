@@ -6,8 +6,8 @@
 import { figureText, round, sum, takenInTurn } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { DAY, instantOf } from '../../../api/times'
-import { firstIdAt } from '../../base/database'
+import { DAY, instantOf, timeText } from '../../../api/times'
+import { firstIdAt, timeOfId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { stockNamed } from '../../warehouse/stock/rows'
 import type { Booker } from '../../warehouse/stock/stock'
@@ -78,7 +78,8 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
   const pieces = (log: ProcessLog) => piecesOf([log], unit, at)
   const place = logs.findIndex(({ no }) => no === corrects?.no)
   let [others, told] = [[] as ProcessLog[], 0]
-  for (const log of place < 0 ? logs : logs.slice(0, place)) {
+  const earlier = place < 0 ? logs : logs.slice(0, place)
+  for (const log of earlier.toSorted((a, b) => toldAt(a).localeCompare(toldAt(b)))) {
     if (log.filedBy !== filedBy || log.road !== road) {
       // What ends a dispatch is what nobody has reported on one.
       if (!(log.dispatch && dispatch?.of === 'step')) others.push(log)
@@ -94,6 +95,9 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
     return qty ? { log, qty, part: qty / sizes[each]! } : []
   })
 }
+
+/** What a manager confirms in the evening was told before, and says nothing of what a colleague has told of since. */
+const toldAt = ({ report, at, date }: ProcessLog) => (report ? timeText(timeOfId(report)) : (at ?? date))
 
 /** What may tell of the same pieces. Whoever pays nobody speaks of all that was made for the order. */
 async function likelyLogs(
