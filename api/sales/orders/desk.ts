@@ -54,6 +54,8 @@ export interface Payment extends OfCustomer {
   advance: number
   /** The cents that each receivable has taken of it, by its id. */
   settled?: Partial<Record<number, number>>
+  /** The receivable for which it was entered. */
+  bill?: number
   /** The voucher by hand that has written it off. */
   voucher?: number
   /** The customer gets its advance back, so that it pays for nothing else. */

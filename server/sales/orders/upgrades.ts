@@ -20,10 +20,10 @@ export const billsOfPayments: Upgrade = async (change) => {
   const paid = await sql<Bill>`select * from receivables
     where company = ${session.company} and receipted > 0 order by bill_date, id`
   const bills = groupBy(paid, ({ party, customer }) => party || customer)
-  const payments: (Payment & { bill?: number; recovered?: number })[] = await PAYMENTS.all(change)
+  const payments: (Payment & { recovered?: number })[] = await PAYMENTS.all(change)
   const refunds = groupBy(payments, ({ refunds: no }) => no)
-  for (const { bill: meant, ...payment } of payments.toSorted((a, b) => Number(!a.bill) - Number(!b.bill))) {
-    const { no, party, cus, amount, advance, recovered = 0 } = payment
+  for (const payment of payments.toSorted((a, b) => Number(!a.bill) - Number(!b.bill))) {
+    const { no, party, cus, amount, advance, recovered = 0, bill: meant } = payment
     let left = toCents(amount - advance - recovered + sum(refunds.get(no) ?? [], (refund) => refund.amount))
     const settled: Payment['settled'] = {}
     const own = bills.get(party || cus) ?? []

@@ -138,6 +138,46 @@ test('a customer gets one invoice a month for three deliveries a week, and pays 
   }
 })
 
+test.each(['payment', 'loss'])(
+  'a mistaken %s that is taken back leaves no trace in what is due',
+  async (kind) => {
+    const books = await openBooks(app, kind === 'loss' ? 7841 : 7842)
+    const { post, get, keep } = books
+    const [first, second] = books.months
+    const sku = await books.stocked('钢化玻璃', 9)
+    const party = await books.customer('佳美门窗')
+    const pay = { party, amount: 100, way: '银行转账', at: '', note: '', confirmed: true, twins: {} }
+    const orders = [await books.sell(party, sku, 1, 100)]
+    const mistake = () =>
+      kind === 'loss' ? books.voucher('6701', '1122', 100, '坏账 佳美门窗') : post('/sales/payment/save', pay)
+    const takeBack = ({ id, no }: Record<'id' | 'no', unknown>) =>
+      kind === 'loss' ? post('/fin/voucher/del', { id }) : post('/sales/payment/undo', { no })
+    const open = async () =>
+      (await get('/ar/list')).list.flatMap(({ order_no, bal }: any) => (bal ? orders.indexOf(order_no) : []))
+
+    // The right payment has waited for the next delivery, as the first one seemed to be paid.
+    const wrong = await mistake()
+    await post('/sales/payment/save', { ...pay, twins: { [`loss ${party}`]: 'other' } })
+    on(`${second}-02`)
+    orders.push(await books.sell(party, sku, 1, 100))
+    expect(await open()).toEqual([])
+    await takeBack(wrong)
+    expect(await open()).toEqual([1])
+    keep(first, { 1002: 100, 6001: -100 })
+    keep(second, { 1122: 100, 6001: -100 })
+    await books.expectAlike()
+
+    // What was entered for one bill stays with that.
+    const another = await mistake()
+    on(`${second}-03`)
+    orders.push(await books.sell(party, sku, 1, 100))
+    const { id } = (await get('/ar/list')).list.find((bill: any) => bill.bal)
+    await post('/ar/receive', { id, amount: '100', way: '现金' })
+    await takeBack(another)
+    expect(await open()).toEqual([1])
+  },
+)
+
 test('what was paid for an order that ends early goes back, or pays for other goods after all', async () => {
   const books = await openBooks(app, 786)
   const { post, get, keep, months } = books

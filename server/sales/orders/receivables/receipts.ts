@@ -39,7 +39,7 @@ export async function bookPayment(
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const meant = typed ?? own
   const no = await newNumber(change)
-  const entered = { ...received, no, by: change.session.name, advance: amount }
+  const entered = { ...received, no, by: change.session.name, advance: amount, bill: own?.id }
   const bills = meant ? [meant] : paidBy(entered, await awaitingMoney(change, entered))
   const recovered = toYuan(own ? 0 : await recoveredBy(change, entered, bills))
   const rest = { ...entered, advance: round(amount - recovered) }
@@ -148,7 +148,7 @@ export async function writeOff(change: Posting, voucher: number, { date, summary
     await PAYMENTS.put(change, payment)
     lost.push(...settled.map((part) => `${cus} ${part.order_no} ${yuan(part.amount)}`))
   }
-  for (const { party } of before) await useAdvances(change, party)
+  for (const payment of before) await payAnew(change, payment)
   return lost
 }
 type ByHand = Pick<VoucherDraft, 'summary' | 'lines'> & { date: string }
@@ -161,7 +161,7 @@ const lossesBy = async (reading: InCompany, voucher: number) =>
 export async function collectAgain(change: InCompany, voucher: number) {
   for (const payment of await lossesBy(change, voucher)) {
     await removePayment(change, payment)
-    await useAdvances(change, payment.party)
+    await payAnew(change, payment)
   }
 }
 
@@ -178,7 +178,7 @@ export async function takeBackPayment(change: Acting, no: string, isWithDebt = f
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   await removePayment(change, payment)
-  await useAdvances(change, party)
+  await payAnew(change, payment)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
 
@@ -190,6 +190,34 @@ async function removePayment(change: InCompany, payment: Payment) {
   await addToTotals(change, party, { back: isPaid(payment) ? -amount : 0 })
   await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
 }
+
+/**
+ * What a payment had settled is open again. Advances pay that, and so does money that has paid what is due later, unless it was meant
+ * for just that bill or order.
+ */
+async function payAnew(change: InCompany, { party, settled = {} }: Payment) {
+  const { bills, orders } = await awaitingMoney(change, { party, cus: '' })
+  const open = party ? bills.filter(({ id }) => settled[id]) : []
+  const others = open.length ? (await receivableRows(change, party)).filter((bill) => bill.receipted) : []
+  for (const bill of open) {
+    let left = openCents(bill)
+    const later = others.filter((other) => dueDay(other) > dueDay(bill))
+    for (const other of later.toSorted((a, b) => dueDay(b).localeCompare(dueDay(a))))
+      for (const { payment, part } of left ? await paidWith(change, other, other.receipted) : []) {
+        const cents = Math.min(left, part)
+        const isForBoth = !payment.bill && paidBy(payment, { bills: [bill, other], orders })[0] === bill
+        if (!cents || !isForBoth || !isPaid(payment)) continue
+        left -= cents
+        await payBill(change, await billOf(change, other.id), -cents)
+        await PAYMENTS.put(change, taken(payment, other.id, -cents))
+        const date = await dayInBooks(change, latest(payment.at, other.bill_date))
+        await postNewAdvance(change, payment, { amount: toYuan(cents), date })
+      }
+  }
+  await useAdvances(change, party)
+}
+
+const dueDay = ({ due_date, bill_date }: Bill) => due_date || bill_date
 
 /** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
 export async function refundPayment(
