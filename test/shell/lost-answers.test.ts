@@ -1,6 +1,6 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { agree, openHouse, openTab, sees, signIn, tap } from '../browser'
+import { agree, openHouse, openTab, press, sees, signIn, tap } from '../browser'
 
 const house = await openHouse()
 
@@ -30,6 +30,8 @@ test('goods whose answer was lost before a reload are booked once, and the user 
 
   // The same again is another delivery.
   await receive(page, '7')
+  await sees(page, '是重复提交吗')
+  await press(page, '是另外的')
   await agree(page, '已入库')
   const booked = page.getByRole('row', { name: /\+7 / })
   await booked.first().waitFor()
