@@ -134,10 +134,9 @@ test('two back ends on one PostgreSQL serve one company', async () => {
       qty,
       wh: 'WH-04',
       loc: 'A-01',
-      rel: '',
+      // The very same once more would be asked about.
+      rel: `领料 ${i}`,
       by: '',
-      // As if each form had been opened just now.
-      seen: { newest: Number.MAX_SAFE_INTEGER },
     })
   await book(0, '入库', 50)
   const replies = await Promise.all(Array.from({ length: 200 }, (_, i) => book(i, '出库', 1)))
