@@ -78,7 +78,7 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   const arrival = { iid, total: 100, good: 100, why: '其他', wh: 'WH-01', loc: '', seen: { got: 0 } }
   await post('/pur/receipt/create', arrival)
   const used = { kind: '出库', sku: BUSY, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '', ...SEEN_ALL }
-  for (let i = 0; i < 20; i++) await post('/wms/doc/book', used)
+  for (let i = 0; i < 20; i++) await post('/wms/doc/book', { ...used, rel: `${i}` })
   const corrections = []
   for (const [was, now] of [20, 200, 20, 200, 20, 200].map((price, at) => [price, at % 2 ? 20 : 200]))
     corrections.push(
