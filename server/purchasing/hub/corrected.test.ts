@@ -441,6 +441,28 @@ test.each([
   expect(rows.find(({ no }: { no: string }) => no === po)).toMatchObject({ payable: 2100 })
 })
 
+test('two orders owe what their own goods cost, where one invoice has told that of both, or of goods that were the other’s', async () => {
+  const payables = async (...orders: string[]) => {
+    const { rows } = await get('/pur/po/list')
+    return orders.map((po) => rows.find(({ no }: { no: string }) => no === po).payable)
+  }
+  const [first, second] = [await order(), await order()]
+  const mistaken = await receive(first, 100)
+  await books.invoice('98000001', '林场', 1858.41, 241.59, () => `goods ${mistaken}`)
+  keep(month, { 1403: 100 - 241.59, 2221: 241.59, 2202: -100 })
+  await undo(mistaken, 100)
+  await receive(second, 100)
+  expect(await payables(first, second)).toEqual([0, 2100])
+
+  const [mistyped, other] = [await order(40), await order()]
+  const docs = [await receive(mistyped, 50, 40), await receive(other, 50)]
+  await books.invoice('98000002', '林场', 1769.91, 230.09, () => `goods ${docs.join(' ')}`)
+  keep(month, { 1403: -1230.09, 2221: 230.09, 2202: 1000 })
+  await post('/pur/po/price', { no: mistyped, name: '木板', was: { price: 40 }, now: { price: 20 } })
+  expect(await payables(mistyped, other)).toEqual([1000, 1000])
+  await books.expectAlike()
+})
+
 test('what is paid beyond a delivery is its price, or is for the next one, as its payer says', async () => {
   for (const isNext of [false, true]) {
     const po = await order()

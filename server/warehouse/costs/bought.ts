@@ -6,6 +6,7 @@ import type { Entry } from '../../base/twins'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
+import { reckonOrder } from '../../purchasing/hub/records'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
 import { type Paper, standing } from './document-costs'
@@ -93,13 +94,18 @@ async function shareInvoices(change: InCompany, { purchase, sku, ...head }: Boug
 
 type Head = Pick<Bought, 'party' | 'summary' | 'date'>
 
-/** This delivery is worth `times` as much, and its invoices have told another price. Others that they are for follow, and so does the debt. */
-async function retold(change: InCompany, doc: number, times: number, head: Head) {
+/**
+ * This delivery is worth `times` as much, and its invoices have told another price. Others that they are for follow, and so does the debt.
+ * Where it was taken back, the paper `anew` has what they have told, and costs so much `more`.
+ */
+async function retold(change: InCompany, doc: number, times: number, head: Head, anew?: number) {
   const shared = await shareInvoice(change, { doc, times })
   const { summary } = head
   for (const [sku, more] of shared.corrections) await correctCosts(change, { sku, more, summary })
   await postPurchase(change, { ...head, gained: shared.more, undoes: true })
-  return shared
+  const more = anew ? await takeOver(change, doc, anew) : 0
+  for (const purchase of shared.purchases) await reckonOrder(change, purchase)
+  return { ...shared, more }
 }
 
 /**
@@ -109,8 +115,7 @@ async function retold(change: InCompany, doc: number, times: number, head: Head)
 export async function noteDelivery(change: InCompany, goods: Parameters<typeof noteBought>[1], head: Head) {
   const mistake = goods.owed > 0 && (await toldOfMistake(change, goods))
   if (!mistake) return noteBought(change, goods)
-  await retold(change, mistake.doc, goods.owed / mistake.bought, head)
-  return takeOver(change, mistake.doc, goods.id)
+  return (await retold(change, mistake.doc, goods.owed / mistake.bought, head, goods.id)).more
 }
 
 /**

@@ -107,18 +107,21 @@ function correctionsIn(rows: readonly Invoiced[], times = 1): ReadonlyMap<string
 
 /**
  * The price of these goods was mistyped on their order, or their quantity, and is `times` as much. What their invoice has told stays: where
- * it is for others, too, each gets its share by the right prices. Answers what that changes in their cost, how much of this delivery's cost
- * is `told` so, and how much `more` is owed for those that were taken back and are entered anew: their order's price went back in full, and
- * less of it had been left.
+ * it is for others, too, each gets its share by the right prices. Answers what that changes in their cost, of which `purchases`, how much of
+ * this delivery's cost is `told` so, and how much `more` is owed for those that were taken back and are entered anew: their order's price
+ * went back in full, and less of it had been left.
  */
 export async function shareInvoice(
   { sql, session: { company } }: InCompany,
   { doc, times }: { doc: number; times: number },
 ) {
-  const rows = await sql<Invoiced & { id: number }>`select * from stock_invoiced
-    where company = ${company} and doc <> 0 and voucher in (
+  const rows = await sql<
+    Invoiced & { id: number; record: string }
+  >`select own.*, record from stock_invoiced as own
+    join stock_docs as paper on paper.company = own.company and paper.id = abs(own.doc)
+    where own.company = ${company} and voucher in (
       select voucher from stock_invoiced where company = ${company} and doc in (${doc}, ${-doc}) and told <> 0)
-    order by id`
+    order by own.id`
   const prices = rows.map((row) => (Math.abs(row.doc) === doc ? Math.round(row.bought * times) : row.bought))
   const shared = (figure: 'cents' | 'more') =>
     sharedBy(
@@ -134,7 +137,8 @@ export async function shareInvoice(
   const changed = rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))
   const anew = rows.map((row, at) => (row.doc < 0 ? row.bought - prices[at]! : 0))
   const own = costs.filter((_, at) => rows[at]!.doc === doc)
-  return { corrections: correctionsIn(changed), told: sum(own), more: sum(anew) }
+  const purchases = new Set(rows.map(({ record }) => record))
+  return { corrections: correctionsIn(changed), told: sum(own), more: sum(anew), purchases }
 }
 
 /**
