@@ -276,6 +276,26 @@ test('an invoice that is lower by what the seller has waived lowers the debt onc
   expect((await ends())[2202]).toBeUndefined()
 })
 
+test('a rebate is for all goods of this season whose invoice is to come, and counts once', async () => {
+  const { sku, steel, enter, offer, book, ends, months, ...books } = await opened()
+  // Nobody has ever sent an invoice for these.
+  on(dayText(-125, instantOf(`${months[1]}-20`)))
+  await books.buy(steel, sku, 100, 10)
+  await books.voucher('2202', '1002', 1000, '付金桥钢材货款')
+  on(`${months[1]}-20`)
+  for (let delivery = 0; delivery < 10; delivery++) await books.buy(steel, sku, 10, 10)
+  const items = [
+    { code: '2202', debit: 150, credit: 0 },
+    { code: '1403', debit: 0, credit: 150 },
+  ]
+  const rebate = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '金桥钢材 返利', items }
+  await books.post('/fin/voucher', { ...rebate, twins: { 'waived 金桥钢材': 'same' } })
+  const id = await enter(850)
+  expect(await offer()).toMatchObject({ isSure: true })
+  expect(await book(id, undefined, 'bank')).toMatchObject({ created: 1, pays: 850 })
+  expect(await ends()).toEqual({ 1403: 1752.21, 2221: -97.79, 1002: -1850 })
+})
+
 test('whom the company pays after 30 days, by their record, is proposed as owed until then', async () => {
   const { sku, enter, book, ends, post, ...books } = await opened()
   const { id } = await post('/pur/vendor/save', newSupplier({ name: '南坡五金', term: '月结 30 天' }))
