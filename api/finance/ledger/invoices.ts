@@ -33,13 +33,14 @@ export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
 const DEDUCTIBLE = ['special', 'digital_special']
 export const deductible = ({ itype, tax }: InvoiceFields) => (DEDUCTIBLE.includes(itype) ? toCents(tax) : 0)
 
-/** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
-export const isBooked = ({ expense_id, payment, claim, taxDue }: Booking) =>
-  Boolean(expense_id || ((payment || claim) && !taxDue))
-export const isBookable = (invoice: Booking & Pick<FinanceInvoice, 'status'>) =>
+/** An invoice that is booked, by itself or with what it was for, needs no further voucher, unless its tax can still be deducted. */
+export const isBooked = (invoice: FinanceInvoice) =>
+  Boolean(
+    invoice.expense_id ||
+    ((invoice.payment || invoice.claim) && (invoice.taxedByHand || !deductible(invoice))),
+  )
+export const isBookable = (invoice: FinanceInvoice) =>
   !isBooked(invoice) && Boolean(INVOICE_STATES[invoice.status].bookable)
-
-type Booking = Pick<FinanceInvoice, 'expense_id' | 'payment' | 'claim' | 'taxDue'>
 
 export interface FinanceInvoice extends InvoiceFields {
   id: number
@@ -53,8 +54,6 @@ export interface FinanceInvoice extends InvoiceFields {
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
   payment?: string
-  /** Its purchase or reimbursement was booked with the tax. That can still be deducted. */
-  taxDue?: boolean
   /** Its voucher has booked only that tax. */
   taxOnly?: boolean
   /** Its voucher has left the price a debt, which somebody pays later. */

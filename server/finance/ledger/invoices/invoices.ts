@@ -66,8 +66,6 @@ const TYPES = new Map([
   ['digital', '数电普票'],
   ['other', '其他票据'],
 ])
-const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
-  Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
 
 type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -119,8 +117,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
         refuse('发票已入账，类型、号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
       const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
-      const kept = old && { id: old.id, expense_id: old.expense_id, taxOnly: old.taxOnly }
-      const invoice = { ...unverified(fields), itemId, ...kept }
+      const invoice = { ...unverified({ ...old, ...fields }), itemId }
       if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
       return { id: invoice.id }
@@ -220,11 +217,11 @@ function faultsOf(invoice: InvoiceFields): Verdict {
 export function unverified(fields: InvoiceFields): FinanceInvoice {
   const type_name = TYPES.get(fields.itype)!
   const unchecked = { status: INVOICE.waiting, verify_at: '', verify_msg: '' }
-  return { ...fields, ...unchecked, id: newId(), type_name, expense_id: 0 }
+  return { id: newId(), expense_id: 0, ...fields, ...unchecked, type_name }
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
-  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, taxDue: undefined })
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
   await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
     values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
@@ -310,10 +307,9 @@ async function withUses(reading: InCompany, rows: readonly Stored[]): Promise<Fi
   const usesOf = await invoiceUses(reading, invoices)
   const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
   return invoices.map((invoice) => {
-    const uses = usesOf(invoice)
     // An expense item may have another name by now.
     const category = items.get(invoice.itemId ?? 0) ?? invoice.category
-    return { ...invoice, category, ...uses, taxDue: isTaxDue(invoice, uses) }
+    return { ...invoice, category, ...usesOf(invoice) }
   })
 }
 

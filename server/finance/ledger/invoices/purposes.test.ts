@@ -227,6 +227,8 @@ test('a dearer invoice that 采购付款 has paid can be booked anew', async () 
   await book([id])
   const { id: voucher } = await newest()
   expect(await ends()).toEqual({ 1403: 210, 2202: 237.3, 2221: -27.3 })
+  // Whoever corrects its other texts leaves it a debt.
+  await post('/fin/invoice/save', { id, was: { applicant: '' }, now: { applicant: '王' } })
   const paper = { type: '增值税专用发票', code: '', no: number, date: dayText(), amt: 237.3, img: [img] }
   const request = { po, planDate: '', budgetItem: '', memo: '', invoice: paper }
   const { no, amt: cash } = await post('/pur/pay/request', request)
