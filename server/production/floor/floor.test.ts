@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { TOP_ROWS } from '../../../api/lists'
 import type { WorkOrderState } from '../../../api/production/states'
 import type { Routing, RoutingForm } from '../../../api/production/structure/routings'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
@@ -235,6 +235,17 @@ describe('material', () => {
     expect([await held('螺丝'), await held('胶水')]).toEqual([[26], [40]])
     expect((await issue(await request([26, 26, 14, 0]))).ok).toBe(true)
     expect([await held('螺丝'), await held('胶水')]).toEqual([[0], [0]])
+  })
+
+  test('expired material hides no good one that lies in another store', async () => {
+    await stock('胶带', 40)
+    const batch = { sku: 'T-胶带', qty: 40, batch_no: '去年的', exp_date: dayText(-1) }
+    expect((await post('/inv/batch/in', batch, app.manager)).ok).toBe(true)
+    await stock('胶带', 30, 'WH-06')
+    const step = await newStep({ ins: [input('胶带')] })
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(30) })).data
+    expect((await issue(no)).ok).toBe(true)
+    expect(await held('胶带')).toEqual([40, 0])
   })
 
   test('what is there is handed out, and the rest waits as a request of its own', async () => {

@@ -77,6 +77,7 @@ test.each([
 
 test('broken ones are repaired and go back, and good ones beside them stay free', async () => {
   const { inside, get, sku, no, paper, comeBack } = await sendPumps(7985, 100)
+  await expect(paper('入库', 20, no, { wh: 'WH-05' })).rejects.toThrow('要先检验')
   await comeBack(20, 20)
   await paper('出库', 20, no, { twins: { [`kept ${sku} WH-02`]: 'same' } })
   const usable = await inside((change) => usableRowsOf(change, sku))

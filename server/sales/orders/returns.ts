@@ -9,6 +9,7 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
 import { wholePieces } from '../../../api/warehouse/units'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import type { Hears } from '../../base/hears'
@@ -81,6 +82,7 @@ export const soldGoods: Hears['handedOut'] = {
   async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
     const shipment = await SHIPMENTS.get(change, no)
     if (shipment?.sku !== sku) return undefined
+    if (wh === LINE_STORE) refuse('客户退回的货要先检验，请入其他仓库')
     const { cus, order } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true

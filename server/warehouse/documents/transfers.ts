@@ -11,7 +11,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { STOCK_TRANSFERS } from '../stock/in-transit'
 import { goodsFollow } from '../stock/batches-follow'
-import { keepAgain, keptOf, keptIn, letGo } from '../stock/kept'
+import { keepAgain, keptIn, keptLeave, keptOf } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
 import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
@@ -24,7 +24,8 @@ export const transfers: Endpoints<TransfersApi> = {
     async run(change) {
       const asked = declared(TransferFields, change.body)
       const { sku, fromWh, toWh, qty } = asked
-      const { name, unit, loc, qty: held } = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
+      const row = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
+      const { name, unit, loc, qty: held } = row
       if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
       if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
@@ -55,7 +56,9 @@ export const transfers: Endpoints<TransfersApi> = {
         serves: { kind: 'transfer' },
       })
       await goodsFollow(change, sku, transfer.no)
-      if (to.bad) await letGo(change, bad, { wh: fromWh, qty }, transfer.no)
+      // Others may be recalled while these wait.
+      const leaving = { wh: fromWh, qty, left: round(held - qty, 6), areThese: qty === kept || undefined }
+      if (to.bad) await keptLeave(change, bad, row, leaving, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(

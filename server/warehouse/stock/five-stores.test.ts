@@ -166,7 +166,8 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
         : undefined
       const qty = some(isBad ? (of?.left ?? 0) : 60)
       if (from === to || (isBad && !of)) return
-      const send = () => post('/wms/move/send', { sku, fromWh: from, toWh: to, toLoc: '', qty, note: '' })
+      const move = { sku, fromWh: from, toWh: to, toLoc: '', qty, note: '' }
+      const send = () => post('/wms/move/send', { ...move, ...(of ? areThese(from) : {}) })
       if (!isBad && qty > good.get(from)!)
         return expect(send()).rejects.toThrow(/调拨数量超出|待检或不合格|请选择物料/)
       const { no } = await send()

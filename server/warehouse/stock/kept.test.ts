@@ -57,9 +57,34 @@ test('among good ones, just those are kept that an inspection tells of, until so
     await post('/wms/warehouse/save', newStore('召回隔离仓', '成品')),
   ]
   await expect(post('/wms/move/send', { ...move, toWh: branch, qty: 51 })).rejects.toThrow('有 25 个 待检')
-  const { no } = await post('/wms/move/send', { ...move, toWh: bad, qty: 25 })
-  await post('/wms/move/receive', { no })
-  expect(await usable()).toEqual([0, 50, 0])
+  // Others are recalled before these go.
+  for (const qty of [10, 25]) {
+    const { no } = await post('/wms/move/send', { ...move, toWh: bad, qty })
+    await post('/wms/move/receive', { no })
+    expect(await usable()).toEqual([0, 40, 0])
+  }
+})
+
+test('of two returns, the bad ones go, and those that are found to be good are free', async () => {
+  const { inside, post } = await openCompany(app, 7905)
+  const { sku } = await post('/mat/save', material({ name: '瓷罐' }))
+  await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 100 }]))
+  const judge = (no: string, why: '待检' | '不合格', qty: number, back = 0) =>
+    inside((change) => keep(change, { no, sku, why, qty }, back ? [{ wh: 'WH-02', qty: back }] : []))
+  const usable = () => inside(async (change) => (await usableRowsOf(change, sku))[1]!.qty)
+  await judge('QC-1', '待检', 20, 20)
+  await judge('QC-2', '待检', 30, 30)
+  await judge('QC-2', '不合格', 30)
+  const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, qty: 30, twins: { [`kept ${sku} WH-02`]: 'same' } })
+  expect(await usable()).toBe(50)
+  await judge('QC-1', '不合格', 0)
+  expect(await usable()).toBe(70)
+  // That was wrong. By now, most have left, so no more of them can lie there than are left.
+  await post('/wms/doc/book', { ...paper, qty: 60 })
+  await judge('QC-1', '不合格', 20)
+  await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 50 }]))
+  expect(await usable()).toBe(50)
 })
 
 test.each([

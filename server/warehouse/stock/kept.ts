@@ -6,6 +6,7 @@ import { round, sum, partsOf } from '../../../api/money'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
+import { rowsOf } from './rows'
 
 export const keptTables = [
   // `no` is the inspection's number, and `gone` that of the paper by which they have left `wh`. They are counted in the unit of the
@@ -24,10 +25,11 @@ export interface Kept extends Shelf {
   why: '待检' | '不合格'
 }
 
-/** What the stores keep of one code. */
+/** What the stores keep of one code. What has failed leaves before what still waits. */
 export const keptOf = ({ sql, session }: InCompany, sku: string) => sql<Kept>`
   select no, sku, wh, why, qty from kept_goods
-  where company = ${session.company} and sku = ${sku} and gone = '' and qty > 0 order by no, wh`
+  where company = ${session.company} and sku = ${sku} and gone = '' and qty > 0
+  order by case when why = '待检' then 1 else 0 end, no, wh`
 
 /**
  * So many are kept for this inspection from now on, those that have left included. More of them lie where the others do, or on these
@@ -45,7 +47,9 @@ export async function keep(change: InCompany, goods: Omit<Kept, 'wh'>, shelves: 
     if (fewer) await add(change, { ...each, qty: fewer })
   }
   const there = own.filter(({ gone }) => !gone)
-  for (const { wh, qty: most } of shelves.length ? shelves : there.map(({ wh }) => ({ wh, qty: Infinity }))) {
+  const stores = there.map(({ wh }) => wh)
+  const held = shelves.length ? [] : await rowsOf(change, goods.sku)
+  for (const { wh, qty: most } of [...shelves, ...held.filter(({ wh }) => stores.includes(wh))]) {
     const qty = Math.min(more, round(most - keptIn(there, wh), 6))
     if (qty <= 0) continue
     more = round(more - qty, 6)
@@ -65,15 +69,6 @@ const add = ({ sql, session }: InCompany, { no, sku, wh, why, qty, gone = '' }: 
 export const keptIn = (kept: readonly Kept[], wh: string) =>
   sum(kept, (each) => (each.wh === wh ? each.qty : 0))
 
-/** So many of those in that store leave it by this paper. */
-export async function letGo(change: InCompany, kept: readonly Kept[], { wh, qty }: Shelf, gone: string) {
-  const there = kept.filter((each) => each.wh === wh)
-  for (const each of partsOf(there, qty)) {
-    await add(change, { ...each, qty: -each.qty })
-    await add(change, { ...each, gone })
-  }
-}
-
 /** What has left by this paper is back, or so much of it. */
 export async function keepAgain(change: InCompany, sku: string, gone: string, most = Infinity) {
   const { sql, session } = change
@@ -85,14 +80,33 @@ export async function keepAgain(change: InCompany, sku: string, gone: string, mo
   }
 }
 
-/** Where good ones lie beside them, whoever takes some out, or misses some, says whether it is these. */
-export async function areKept(
-  change: Entering,
+/**
+ * So many goods leave a store, and so many are `left`. Where it keeps some beside good ones, whoever takes them out, or misses them, says
+ * whether it is these, unless that is known.
+ */
+export async function keptLeave(
+  change: Entering & InCompany,
+  kept: readonly Kept[],
   { sku, name, unit }: StockRow,
-  { wh, kept, held }: { wh: string; kept: number; held: number },
+  { wh, qty, left, areThese }: Shelf & { left: number; areThese?: boolean },
+  gone: string,
 ) {
-  if (kept >= held) return true
-  const question = `${name} 有 ${kept} ${unit} 待检或检验不合格。这次出库或盘亏的是这些吗？`
-  const answers = { same: '是这些', other: '不是，是好的', again: true } as const
-  return isSame(change, { id: `kept ${sku} ${wh}`, question, ...answers })
+  const bad = keptIn(kept, wh)
+  if (!bad) return
+  const question = `${name} 有 ${bad} ${unit} 待检或检验不合格。这次出库、调走或盘亏的是这些吗？`
+  const found = {
+    id: `kept ${sku} ${wh}`,
+    question,
+    same: '是这些',
+    other: '不是，是好的',
+    again: true,
+  } as const
+  const isMeant = areThese ?? (bad >= round(left + qty, 6) || (await isSame(change, found)))
+  // A store can't keep more than it has.
+  const away = Math.max(isMeant ? qty : 0, round(bad - left, 6))
+  const there = kept.filter((each) => each.wh === wh)
+  for (const each of partsOf(there, away)) {
+    await add(change, { ...each, qty: -each.qty })
+    await add(change, { ...each, gone })
+  }
 }

@@ -18,7 +18,7 @@ import { addDocument, documentNumber, settleDocument } from '../documents/docume
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
 import { noteDelivery } from '../costs/bought'
-import { areKept, keepAgain, type Kept, keptIn, keptOf, letGo } from './kept'
+import { keepAgain, keptLeave, keptOf } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse, placeAfter } from '../costs/document-costs'
@@ -201,32 +201,13 @@ async function bookLine(
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })
   if (moved > 0 && movement.undoes) await keepAgain(change, sku, movement.no!, converted)
-  if (keptIn(kept, wh))
-    await keptLeave(change, kept, { row, oldest: oldest!, converted }, { uses, batch, ...movement })
+  const left = await inUnitOfRow(change, row.qty, row, oldest)
+  // What somebody uses or has named is good.
+  const areThese = uses || movement.undoes || batch !== undefined ? false : undefined
+  await keptLeave(change, kept, oldest ?? row, { wh, qty: -converted, left, areThese }, movement.no ?? '')
   const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
   const goods = { name: row.name, qty: converted, held: batches, usable, stays }
   return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
-}
-
-/** What somebody uses or has named is good. Of anything else that leaves, they are asked. */
-async function keptLeave(
-  change: Booker,
-  kept: readonly Kept[],
-  { row, oldest, converted }: { row: StockRow; oldest: StockRow; converted: number },
-  {
-    uses,
-    batch,
-    undoes,
-    no = '',
-  }: Pick<Movement, 'no' | 'undoes'> & Pick<Move, 'uses'> & Pick<StockLine, 'batch'>,
-) {
-  const left = await inUnitOfRow(change, row.qty, row, oldest)
-  const there = { wh: row.wh, kept: keptIn(kept, row.wh), held: round(left - converted, 6) }
-  const isOpen = !uses && !undoes && batch === undefined
-  const isMeant = isOpen && (await areKept(change, oldest, there))
-  // A store can't keep more than it has.
-  const gone = Math.max(isMeant ? -converted : 0, round(there.kept - left, 6))
-  await letGo(change, kept, { wh: row.wh, qty: gone }, no)
 }
 
 /**

@@ -84,18 +84,24 @@ export const badStores = (reading: InCompany) =>
     return new Set((await WAREHOUSES.all(reading)).flatMap(({ id, bad }) => (bad ? id : [])))
   })
 
-/** As `stockNamed`, in the stores from which goods are used. */
+/** As `stockNamed`, in the stores from which goods are used, with what may be used of each. */
 export async function usableNamed(reading: InCompany, goods: Parameters<typeof stockNamed>[1]) {
-  const bad = await badStores(reading)
-  return (await stockNamed(reading, goods)).filter(({ wh }) => !bad.has(wh))
+  const [bad, rows] = [await badStores(reading), await stockNamed(reading, goods)]
+  const own = rows.filter(({ wh }) => !bad.has(wh))
+  return usableOf(reading, own, new Set(own.map(({ sku }) => sku)))
 }
 
 /** The company's rows, oldest first, with what may be used of each. */
-export async function usableStock(reading: InCompany) {
+export const usableStock = async (reading: InCompany) =>
+  usableOf(reading, await stockRows(reading), await spoiltCodes(reading))
+
+/** What lies at the line may be a work order's own. */
+async function usableOf(reading: InCompany, rows: readonly StockRow[], codes: ReadonlySet<string>) {
   const usable = new Map<string, StockRow>()
-  for (const sku of await spoiltCodes(reading))
-    for (const row of await usableRowsOf(reading, sku)) usable.set(`${sku} ${row.wh}`, row)
-  return (await stockRows(reading)).map((row) => usable.get(`${row.sku} ${row.wh}`) ?? row)
+  for (const sku of codes)
+    for (const row of await usableRowsOf(reading, sku))
+      if (row.wh !== LINE_STORE) usable.set(`${sku} ${row.wh}`, row)
+  return rows.map((row) => usable.get(`${row.sku} ${row.wh}`) ?? row)
 }
 
 /** The codes of which some are spoilt. */
