@@ -18,3 +18,9 @@ export const enteredPieces: Upgrade = (change) =>
     const entered = sum([log.qty, ...Object.values(within)])
     return { ...log, among: { entered, reports: Object.keys(within) } }
   })
+
+/** A log of what was issued, which nobody read. */
+export const forgetPickLogs: Upgrade = async ({ sql, session }) => {
+  await sql`delete from list_rows where company = ${session.company} and list = 'pickLogs'`
+  await sql`delete from list_versions where company = ${session.company} and list = 'pickLogs'`
+}

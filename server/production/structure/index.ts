@@ -14,7 +14,7 @@ import { platePlans } from './plate-plans'
 import { processTables } from './process-logs'
 import { processReports } from './process-reports'
 import { routings } from './routings'
-import { enteredPieces } from '../upgrades'
+import { enteredPieces, forgetPickLogs } from '../upgrades'
 import { pruneWorkMoves, workMovesTables } from '../work-done/work-moves'
 
 export const structure: Subsystem<StructureApi> = {
@@ -35,7 +35,7 @@ export const structure: Subsystem<StructureApi> = {
     factories: factoryTables,
     formerPrices: formerPriceTables,
   },
-  upgrades: { enteredPieces },
+  upgrades: { enteredPieces, forgetPickLogs },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
   hears: {

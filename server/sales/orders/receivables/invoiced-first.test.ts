@@ -1,4 +1,4 @@
-import { afterAll, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
 
@@ -30,4 +30,21 @@ test('the tax of an invoice that comes before its goods is owed at once, and low
   await post('/sales/invoice/reverse', { id })
   keep(second, { 6001: -52, 2203: -78, 2221: 130 })
   await books.expectAlike()
+})
+
+test('an invoice that came after a mistaken one is for what has left once that is withdrawn', async () => {
+  const { post, get, keep, months, stocked, customer, sell, expectAlike } = await openBooks(app, 7811)
+  const party = await customer('佳美门窗')
+  await sell(party, await stocked('钢化玻璃', 1), 1, 113)
+  const ask = async () => {
+    const twins = { [`invoiced ahead ${party}`]: 'same' }
+    return (await post('/sales/invoice/save', { party, order: '', amt: 100, taxRate: 13, title: '', twins }))
+      .id
+  }
+  const mistaken = await ask()
+  await post('/sales/invoice/issue', { id: await ask() })
+  await post('/sales/invoice/withdraw', { id: mistaken })
+  expect(await get('/sales/uninvoiced')).toEqual([])
+  keep(months[0], { 1122: 113, 6001: -100, 2221: -13 })
+  await expectAlike()
 })

@@ -185,6 +185,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       const invoice = await invoiceIn(change, change.body.id, '待开票')
       const { id, cus, total, byId } = invoice
       await INVOICES.remove(change, id)
+      await followOrders(change, invoice)
       const text = `${id} ${cus} ${roundedYuan(total)}`
       if (byId && byId !== change.session.user)
         await notify(change, await whoSells(change, invoice), '↩ 开票申请已撤回', text, '财务')
@@ -279,7 +280,7 @@ async function invoiceIn(change: InCompany, id: string, st: Invoice['st']) {
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
   const invoice = await invoiceIn(change, id, from)
-  const { party, tax } = invoice
+  const { tax } = invoice
   // An invoice bears the day on which it was issued.
   const [day, amount, why] = INVOICE_STATES[to].issued
     ? [{ at: dayText() }, tax, '开票']
@@ -287,9 +288,14 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
   const moved = await INVOICES.put(change, { ...invoice, st: to, ...day })
   await postSalesTax(change, { amount, summary: `${why} ${id} 销项税额` })
   await awaitDeliveries(change, moved)
-  for (const each of Object.keys(ordersOf(invoice)))
-    await awaitGoods(change, await chainOrderOf(change, { id: each, party }))
+  await followOrders(change, moved)
   return moved
+}
+
+/** An invoice counts, or doesn't any more. Where that frees deliveries, others that were ahead of theirs are for these. */
+async function followOrders(change: InCompany, invoice: Invoice) {
+  for (const id of Object.keys(ordersOf(invoice)))
+    await awaitGoods(change, await chainOrderOf(change, { id, party: invoice.party }))
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>
