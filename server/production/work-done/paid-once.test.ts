@@ -5,7 +5,7 @@ import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { DAY, dayText, MINUTE, thisMonth } from '../../../api/times'
 import { entryOf } from '../../base/twins'
 import { shareTestApp, type TestApp } from '../../testing/app'
-import { openPlant } from '../../testing/plant'
+import { openPlant, WORKER } from '../../testing/plant'
 import { stockAt } from '../../warehouse/stock/rows'
 import { WORKORDERS } from '../orders/records'
 import { monthWages, PROCESS_LOGS } from '../structure/process-logs'
@@ -41,6 +41,8 @@ async function newPlant(steps: object[] = [{}]) {
       const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
       await post('/floor/quick-report', { ...station(step), qty, hours: 0, inputs, wo }, 'staff')
     },
+    补报: (qty: number, wo: string) =>
+      post('/proc/report', { rt: plant.rt, step: 1, qty, wo, by: WORKER, day: dayText(-12) }, 'manager'),
     async 确认报工() {
       const [{ id }] = (await get('/prodreport/list?pending=1')).list
       await post('/prodreport/confirm', { id, action: 'pass' })
@@ -180,6 +182,18 @@ test('a report that waited while a leader typed others says nothing of these: wh
     expect.stringMatching(/陈国梁 已为 李小满 报过.*60件.*是同一批吗/),
   ])
   expect(await standing(no)).toEqual([100, 50])
+})
+
+test('of an earlier day’s tickets, those that their worker reported then are paid once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(500)
+  for (const qty of [60, 40]) await ways.扫码报工(qty, no, 1)
+  vi.setSystemTime(Date.now() + 12 * DAY)
+  await ways.工序报工(20, no, 1)
+  await ways.补报(30, no)
+  expect(await again('补报', 40, no)).toEqual([expect.stringMatching(/李小满 已报过 裁切 40件.*是同一批吗/)])
+  expect(await standing(no)).toEqual([150, 75])
 })
 
 test('an order of which 整单报工 has counted all pieces comes first in the choice, until they are paid', async () => {

@@ -103,7 +103,7 @@ const toldAt = ({ report, at, date }: ProcessLog) => (report ? timeText(timeOfId
 async function likelyLogs(
   reading: InCompany,
   { order, at, key, wo }: Target,
-  { by, corrects, dispatch, filedBy, road }: Entered,
+  { by, qty, unit, corrects, dispatch, filedBy, road, report, day }: Entered,
 ) {
   if (!by) {
     const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
@@ -112,18 +112,27 @@ async function likelyLogs(
       .filter((log) => speaksOf(log, key))
       .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))
   }
-  const until = corrects?.at ? instantOf(corrects.at) : Date.now()
-  const since = { step: key, worker: by.id, id: firstIdAt(until - LATELY) }
-  const logs = by.id ? await reportsSince(reading, since) : []
+  const [on, told] = [corrects?.date ?? day, corrects?.at ?? timeText()]
+  // What a manager confirms was told on its day. Others who name an earlier day have found its tickets.
+  const isLate = on !== undefined && !told.startsWith(on)
+  const since = { step: key, worker: by.id, id: firstIdAt(instantOf(isLate ? on : told) - LATELY) }
+  const lately = by.id ? await reportsSince(reading, since) : []
+  const isOwn = (log: ProcessLog) => log.filedBy === filedBy && log.road === road
+  // What this user has entered since for any order was told apart from the others.
+  const isTold = (log: ProcessLog) => isOwn(log) && !log.among
+  const isOfThen = (log: ProcessLog) =>
+    corrects ? corrects.among!.reports.includes(log.no) : log.date === on && !isTold(log)
+  const logs = isLate && !report ? lately.filter(isOfThen) : lately
   const isOther = (log: ProcessLog) => wo !== undefined && wo !== (log.order ?? log.wo)
   if (corrects) return logs.filter((log) => !isOther(log) || corrects.among!.reports.includes(log.no))
   // Once an order is full, forms propose the next one. One that takes pieces still was there to be chosen.
   const open =
     at && dispatch?.of !== 'step' && logs.some(isOther) ? await allOrdersAt(reading, at) : undefined
   const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === (log.order ?? log.wo))
-  // What this user has entered since for any order was told apart from the others.
-  const isTold = (log: ProcessLog) => log.filedBy === filedBy && log.road === road && !log.among
-  return logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
+  const likely = logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
+  // Tickets come in any order, so the report of the same number is meant.
+  const same = isLate && !report && likely.find((log) => !isOwn(log) && piecesOf([log], unit, at) === qty)
+  return same ? [same] : likely
 }
 
 /**
