@@ -220,7 +220,7 @@ export const steps: Endpoints<StepsApi> = {
         change,
         [{ sku, wh, qty, unit, loc, fresh, paid: cost ?? 0, batch }],
         {
-          ...(cost === undefined ? { as: 'other' } : { as: 'issue', order: workOrder.order }),
+          ...(cost === undefined ? { as: 'made' } : { as: 'issue', order: workOrder.order }),
           no: receipt.no,
           rel: `${no} 完工入库`,
           keeperKnows: true,
@@ -293,7 +293,7 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   await orderNotReceived(change, workOrder, qty)
   const serves = { kind: 'work', no } as const
   const wrongly = { sku, unit, qty: -qty, cost: -round(cost * (1 - standing(papers))) }
-  await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'other', serves })
+  await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'made', serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   await WORKORDERS.put(change, {
     ...workOrder,

@@ -119,7 +119,7 @@ export const codesOfMadeGoods: Upgrade = async (change) => {
     const [made, others] = [await valueOf(change, from), await valueOf(change, sku)]
     const all = { ...others, qty: round(others.qty + made.qty, 6), cents: others.cents + made.cents }
     await storeValue(change, sku, all)
-    await storeValue(change, from, { qty: 0, cents: 0, last: 0 })
+    await storeValue(change, from, { qty: 0, cents: 0, last: 0, made: 0 })
     const { company } = session
     await sql`update batches set sku = ${sku} where company = ${company} and sku = ${from}`
     await sql`update kept_goods set sku = ${sku} where company = ${company} and sku = ${from}`

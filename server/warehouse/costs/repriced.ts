@@ -7,7 +7,7 @@
 import { round, sum } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
-import { lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
+import { lastPriceBefore, madeBy, storeValue, type Value, valueAfter, valueOf } from './values'
 
 /** By the id of a paper: how much more its goods have cost, in cents. */
 export type More = ReadonlyMap<number, number>
@@ -98,13 +98,17 @@ async function valueBefore(change: InCompany, sku: string, paper: number) {
     qty: round(present.qty - sum(papers, ({ moved }) => moved), 6),
     cents: Math.round(present.cents - sum(papers, gainOf)),
     last: await lastPriceBefore(change, sku, paper),
+    made: Math.max(0, round(present.made - sum(papers, madeByPaper), 6)),
   }
   return { papers, present, begin }
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents
 
-const afterPaper = (value: Value, { moved, priced }: Costing, gain: number): Value => ({
-  ...valueAfter(value, moved, priced ? gain : undefined),
+const madeByPaper = (paper: Costing) =>
+  madeBy(paper.moved, paper.priced ? gainOf(paper) : undefined, paper.reason)
+
+const afterPaper = (value: Value, { moved, priced, reason }: Costing, gain: number): Value => ({
+  ...valueAfter(value, moved, priced ? gain : undefined, reason),
   cents: value.cents + gain,
 })

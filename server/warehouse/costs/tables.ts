@@ -1,19 +1,22 @@
 /** The tables of what goods in stock have cost, and of the invoices that have told it. */
 import { madeIn } from '../../base/made-in'
 
-export const valueTables = madeIn(
-  5,
-  // `last` is what one had cost when the last of them left, in cents. Goods that come back are worth that.
-  `create table stock_values (
+export const valueTables = [
+  ...madeIn(
+    5,
+    // `last` is what one had cost when the last of them left, in cents. Goods that come back are worth that.
+    `create table stock_values (
     company bigint not null, sku text not null, qty double precision not null, cents bigint not null,
     unpriced double precision not null, last double precision not null default 0, primary key (company, sku))`,
-  `create table stock_unbooked (
+    `create table stock_unbooked (
     company bigint not null, month text not null, cause text not null, cents bigint not null,
     primary key (company, month, cause))`,
-  `create table stock_settled (
+    `create table stock_settled (
     company bigint not null, settlement bigint not null, month text not null, cause text not null,
     cents bigint not null, primary key (company, settlement, month, cause))`,
-)
+  ),
+  `alter table stock_values add column made double precision not null default 0`,
+]
 
 export const invoicedTables = [
   ...madeIn(

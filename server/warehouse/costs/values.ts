@@ -14,12 +14,15 @@ export interface Value {
   cents: number
   /** What one of them had cost when the last of them left, in cents. */
   last: number
+  /** How many of them were made for customers' orders. They lie there without a cost, which their order bears. */
+  made: number
 }
 
 /** By which price goods came in or left: that of the others in the stock, their own, or the one of the material's master. */
 export type Priced = '' | 'own' | 'master'
 
 interface Moved {
+  reason: string
   /** Comes in when positive, in the unit of the code's oldest row. */
   qty: number
   /** In cents; 0 for what the company has made, and below that where it is taken back. */
@@ -32,36 +35,53 @@ interface Moved {
 
 export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Value> {
   const [held] = await sql<Value>`
-    select qty, cents, last from stock_values where company = ${session.company} and sku = ${sku}`
-  return held ?? { qty: 0, cents: 0, last: 0 }
+    select qty, cents, last, made from stock_values where company = ${session.company} and sku = ${sku}`
+  return held ?? { qty: 0, cents: 0, last: 0, made: 0 }
 }
 
-export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last }: Value) => sql`
-  insert into stock_values (company, sku, qty, cents, last) values (${session.company}, ${sku}, ${qty}, ${cents}, ${last})
-  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
+export const storeValue = (
+  { sql, session }: InCompany,
+  sku: string,
+  { qty, cents, last, made }: Value,
+) => sql`
+  insert into stock_values (company, sku, qty, cents, last, made)
+  values (${session.company}, ${sku}, ${qty}, ${cents}, ${last}, ${made})
+  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last, made = excluded.made`
 
 /** Answers what the stock gained, in cents, and by which price. */
-export async function revalue(change: InCompany, sku: string, { qty, paid, price, ...moved }: Moved) {
+export async function revalue(change: InCompany, sku: string, { qty, paid, price, reason, ...moved }: Moved) {
   const present = await valueOf(change, sku)
   const { before = present } = moved
   const isKnown = qty < 0 || before.cents > 0 || before.last > 0
   const priced: Priced = paid !== undefined ? 'own' : isKnown ? '' : 'master'
-  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
+  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid, reason)
   const gained = after.cents - before.cents
   await storeValue(change, sku, {
     ...after,
     qty: round(present.qty + qty, 6),
     cents: present.cents + gained,
+    made: Math.max(0, round(present.made + after.made - before.made, 6)),
   })
   return { gained, priced }
 }
 
+/** How many pieces a movement adds to those that were made for orders. */
+export const madeBy = (moved: number, paid: number | undefined, reason: string) =>
+  paid === 0 && (reason === 'made' || reason === 'sale') ? moved : 0
+
 /** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */
-export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: number): Value {
+export function valueAfter(
+  { qty, cents, last, made: before }: Value,
+  moved: number,
+  paid?: number,
+  reason = '',
+): Value {
   const now = round(qty + moved, 6)
-  const isLast = moved < 0 && now <= 0
+  // Whoever uses some takes the others first.
+  const made = Math.max(0, Math.min(now, round(before + madeBy(moved, paid, reason), 6)))
+  const isLast = moved < 0 && now <= made
   const worth = Math.max(0, cents)
-  const each = qty > 0 && worth ? worth / qty : last
+  const each = qty > before && worth ? worth / (qty - before) : last
   // It takes no more than there is: what was made lies there without a cost.
   const share = isLast ? -worth : Math.max(moved * each, -worth)
   const gained = isLast ? paid || share : (paid ?? share)
@@ -70,6 +90,7 @@ export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: nu
     qty: now,
     cents: cents + Math.sign(gained) * Math.round(Math.abs(gained)),
     last: isLast && paid === undefined ? each : last,
+    made,
   }
 }
 

@@ -58,7 +58,9 @@ export const MOVES = {
   sentBack: { log: true, unbooked: 'sentBack' },
   /** A paper by hand, which may be about anything. */
   hand: { log: true, unbooked: 'hand' },
-  /** Made, put together, taken to the line. */
+  /** Made for an order, which bears its cost. */
+  made: { log: true, uses: true },
+  /** Put together, taken to the line. */
   other: { log: true, uses: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { stays: true },

@@ -240,7 +240,7 @@ async function valueOf(
     if (!qty) continue
     const before = place ? await valueThen(change, sku, place, qty) : undefined
     const price = () => priceOf(change, sku)
-    const worth = await revalue(change, sku, { qty, paid: cents, before, price })
+    const worth = await revalue(change, sku, { qty, paid: cents, before, price, reason: as })
     gained += worth.gained
     for (const each of ofGoods.get(sku)!) {
       each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)

@@ -213,7 +213,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   await moveBack(
     change,
     papers,
-    work.stored ? { as: 'issue', order: order_no, serves } : { as: 'other', serves },
+    work.stored ? { as: 'issue', order: order_no, serves } : { as: 'made', serves },
   )
   const goods = goodsMadeBy(order, work, good_qty)
   const { sku, qty, unit } = goods
@@ -260,7 +260,7 @@ async function storeGoods(
   const line = { sku, wh, qty, unit, fresh, paid: cost ?? 0 }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
-    ...(cost === undefined ? { as: 'other' } : { as: 'issue', order: order_no }),
+    ...(cost === undefined ? { as: 'made' } : { as: 'issue', order: order_no }),
     serves: { kind: 'work', no: wo_no, rest: true },
     loc: '—',
     rel: `完工入库 ${wo_no}`,

@@ -230,6 +230,37 @@ test('a price that is corrected later reaches the boards that are stored, and wh
   expect(await state()).toEqual([before[0] + 120, before[1], before[2] + 180])
 })
 
+test('boards that a customer has ordered lie beside the own ones without making these cheaper', async () => {
+  const { inside, post, get, order, bill, chip, resistor, board } = await openFactory(741)
+  await bill('TV', board, 1)
+  const buy = { supplier_id: '', expect_date: '', wh: 'WH-01' }
+  await post('/pur/order/save', { ...buy, items: [{ sku: chip, qty: 60, price: 2, unit: '个' }] })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  await post('/pur/receipt/create', { iid, total: 60, good: 60, why: REASONS[0], wh: 'WH-01', loc: '' })
+  await inside((change) => stockShelf(change, [{ sku: resistor, wh: 'WH-01', qty: 600 }]))
+  const orders = [await order(board, 20, '片'), await order('TV', 40, '台')]
+  for (const { id } of orders) await post('/so/to-wo', { order_id: id })
+  const { list } = await get('/wo/list')
+  // The customer's 20 boards are there before the other 40 are made and used.
+  for (const { id, qty } of [list.at(-1), ...list.slice(0, -1)]) {
+    await post('/wo/issue', { wo_id: id })
+    await post('/wo/finish', { wo_id: id, good_qty: qty, bad_qty: 0 })
+  }
+  const costs = async () => {
+    const { rows } = await get('/prod/wo/margins')
+    const sold = rows.filter(({ revenue }: { revenue: number }) => revenue)
+    return [
+      ...sold.map(({ material }: { material: number }) => material),
+      (await get('/fin/stock/gap')).worth,
+    ]
+  }
+  expect(await costs()).toEqual([84, 42, 0])
+  for (const { id } of orders) await post('/so/deliver', { order_id: id })
+  expect(await costs()).toEqual([84, 42, 0])
+  await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 5 } })
+  expect(await costs()).toEqual([204, 102, 0])
+})
+
 test('another material closes a gap of a chain order, too', async () => {
   const { post, get, order, put, chip, resistor, shell, board } = await openFactory(738)
   const { id } = await order(board, 10, '片')
