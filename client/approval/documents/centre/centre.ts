@@ -10,7 +10,7 @@ import {
 } from '../../../../api/approval/documents/overviews'
 import { isOverdue, hasOwnScreen, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
-import { actions, button, panel, empty, failed, dotted } from '../../../kit/page'
+import { button, buttons, panel, empty, failed, dotted, spread } from '../../../kit/page'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine, row, rows } from '../../../kit/records'
 import { ready } from '../../../shell/requests/service'
@@ -71,11 +71,7 @@ export async function vApprovalCenter(scope?: Scope) {
     const { 待审批 = 0, 已通过 = 0, 已驳回 = 0 } = found.byStatus
     return [
       asked.scope === 'todo' && found.list.length
-        ? panel(
-            html`<div class="appr-batch">
-              ${selectAll(found.list, draw)}${actions(...batchButtons(found.list, '张'))}
-            </div>`,
-          )
+        ? panel(spread(selectAll(found.list, draw), buttons(...batchButtons(found.list, '张'))))
         : nothing,
       asked.scope === 'submit'
         ? [
@@ -140,9 +136,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     text: [
       dotted(by, dept, dayOf(at)),
       todoSum(item),
-      html`<span class="appr-ends"
-        ><span>单号 ${no}</span><span>${stateOf(st).waits ? waited : st}</span></span
-      >`,
+      spread(`单号 ${no}`, stateOf(st).waits ? waited : st),
     ].filter(Boolean),
     edge: isOverdue(item) ? 'red' : undefined,
     open: () =>

@@ -1,7 +1,7 @@
 /** The conversation 审批通知: everything about documents that concerns the user. */
 import { html, nothing } from 'lit-html'
 import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
-import { actionBar, actions, button, decision, empty, toast } from '../../../kit/page'
+import { actionBar, actions, button, decision, empty, spread, toast } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { row, rows } from '../../../kit/records'
 import { myName, ifMay } from '../../../shell/session/user'
@@ -90,7 +90,7 @@ export async function vApprovalChat() {
       shown.more('加载更多', feed.more, more),
       picks
         ? actionBar(
-            html`<span class="appr-picked">已选 ${picks.size} 单</span>`,
+            spread(`已选 ${picks.size} 单`),
             decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
           )
         : nothing,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
 import { shortTime } from '../../../../api/times'
-import { link, fold } from '../../../kit/page'
+import { heading, link, fold } from '../../../kit/page'
 import { upTo99, tag, row, rows } from '../../../kit/records'
 import { apiGet, settled } from '../../../shell/requests/rest'
 import { show } from '../../../shell/routing/routing'
@@ -10,7 +10,6 @@ import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { copiedLines } from '../detail/document'
 import { dayOf, statusTag } from './items'
-import './centre.css'
 
 let inbox: Inbox | undefined
 onReload(() => (inbox = undefined))
@@ -47,22 +46,16 @@ export function circulatedCards(draw: () => void) {
     draw()
   }
   return fold(
-    html`<span class="appr-ends"
-      ><span
-        >📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}
-        ${unread ? tag(`${unread} 张待我确认`, 'amber') : nothing}</span
-      ><small class="note">${isOpen ? '收起' : '展开'}</small></span
-    >`,
+    html`📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}
+      ${unread ? tag(`${unread} 张待我确认`, 'amber') : nothing}
+      <small class="note">${isOpen ? '收起' : '展开'}</small>`,
     [
       mine.length ? rows(mine, (doc) => circulatedCard(doc, true)) : nothing,
       copied.mine > mine.length
         ? link(`查看全部 ${copied.mine} 张 ›`, () => show('vApprovalCenter', 'cc'))
         : nothing,
       others.length
-        ? [
-            html`<h2 class="appr-heading">其他传阅抄送记录</h2>`,
-            rows(others, (doc) => circulatedCard(doc, false)),
-          ]
+        ? [heading('其他传阅抄送记录'), rows(others, (doc) => circulatedCard(doc, false))]
         : nothing,
     ],
     isOpen,

@@ -1,15 +1,13 @@
 /** The user's own applications, to follow, withdraw and resubmit. */
-import { html } from 'lit-html'
 import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
 import { hasOwnScreen, stateOf } from '../../../../api/approval/documents/record'
-import { adding, button, dotted } from '../../../kit/page'
+import { adding, button, dotted, heading } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show, to } from '../../../shell/routing/routing'
 import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
-import './centre.css'
 
 export async function vMyDocs() {
   const shown = reachHere()
@@ -20,7 +18,7 @@ export async function vMyDocs() {
       sub: `${found.count} 张单据 · 我发起的`,
     },
     adding('+ 发起新申请', to('vApprovalCenter')),
-    html`<h2 class="appr-heading">我的单据</h2>`,
+    heading('我的单据'),
     rows(found.list, application, '还没有单据，点上面按钮发起'),
     moreButton(found, shown),
   )

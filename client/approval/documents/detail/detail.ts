@@ -10,6 +10,7 @@ import {
 import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag, timeline } from '../../../kit/records'
+import type { Colour } from '../../../kit/colours'
 import { callout, card, panel, facts, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
@@ -22,6 +23,7 @@ import { decisionPanel } from './panel'
 import { restButton } from './payout'
 import { confirmations } from './reading'
 import { resubmitButton } from './resubmit'
+import './detail.css'
 
 export async function vDocDetail(no?: string) {
   if (!no) return
@@ -52,7 +54,7 @@ export async function vDocDetail(no?: string) {
       attachmentList(doc),
       evidenceOf(doc),
       restButton(doc, draw),
-      card('审批流转', route(doc)),
+      card('审批流转', route(doc), progressOf(doc)),
       confirmations(doc),
       doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
       deciding && isMyTurn(doc, me()) ? deciding() : nothing,
@@ -64,7 +66,7 @@ export async function vDocDetail(no?: string) {
 
 function banner(doc: ApprovalDocument) {
   const { no, st, by, at, hours } = doc
-  const lines = (first: string, second: string) => html`<b class="appr-status">${first}</b>${second}`
+  const lines = (first: string, second: string) => html`<b>${first}</b>${`\n${second}`}`
   if (stateOf(st).waits) {
     const current = openNodes(doc).map(({ name, names }) => `${name} · ${names}`)
     return callout(
@@ -79,20 +81,22 @@ function banner(doc: ApprovalDocument) {
   )
 }
 
+const MARKS: Partial<Record<string, Colour>> = { passed: 'green', open: 'amber', rejected: 'red' }
+
+/** The nodes' numbers in their colours, beside the title of the card that lists them. */
+const progressOf = ({ nodes }: ApprovalDocument) =>
+  html`<span aria-hidden="true">
+    ${nodes.map(({ state = '' }, at) => [at ? ' — ' : '', tag(state === 'passed' ? '✓' : at + 1, MARKS[state])])}
+  </span>`
+
 function route(doc: ApprovalDocument): View {
-  const circles = doc.nodes.map(
-    ({ state = '' }, at) => html`<i class=${state}>${state === 'passed' ? '✓' : at + 1}</i>`,
-  )
   return [
-    circles.length
-      ? html`<div class="appr-route" aria-hidden="true">${circles}</div>`
-      : html`<p class="note">未配置审批节点</p>`,
     nodeLines(
       doc,
       ({ name, mode, users, conds }) =>
         `${name} · ${mode} · ${namesOf(users) || '—'}${conds?.length ? ' ⚡' : ''}`,
     ),
-    copiedLines(doc).map((text) => note(text)),
+    copiedLines(doc).map(note),
   ]
 }
 
@@ -101,7 +105,7 @@ function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
   const verdict = kind === 'decision' || kind === 'auto' ? (ok ? '✓ 通过' : '✗ 驳回') : node
   return {
     colour,
-    title: html`<span class="appr-who"><i>${face(undefined, user)}</i>${user}${tag(verdict, colour)}</span>`,
+    title: html`${tag(face(undefined, user))} ${user} ${tag(verdict, colour)}`,
     text: html`${node} · ${dayOf(at)}
     ${at.slice(11, 16)}${op ? html`<span class="appr-opinion lines">${op}</span>` : nothing}`,
   } as const

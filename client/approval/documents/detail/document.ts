@@ -1,5 +1,4 @@
 /** What the screens of one document share. */
-import { html } from 'lit-html'
 import {
   type ApprovalDocument,
   awaitedAt,
@@ -8,13 +7,11 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Reply } from '../../../../api/contract'
-import type { View } from '../../../kit/page'
+import { row, rows } from '../../../kit/records'
 import { myUser } from '../../../shell/session/user'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo } from '../../../shell/routing/routing'
 import { statusTag } from '../centre/items'
-import '../centre/centre.css'
-import './detail.css'
 
 export const loadDocument = (no: string): Promise<Reply<ApprovalDocument>> =>
   apiGet(`/approval/doc?no=${encodeURIComponent(no)}`)
@@ -41,13 +38,12 @@ export const toWaiting = () =>
 
 export const me = () => myUser().id ?? -1
 
-/** One line with something at each end. */
-export const line = (left: View, right: View) =>
-  html`<div class="appr-ends appr-line"><span>${left}</span><span>${right}</span></div>`
-
-export function nodeLines(doc: ApprovalDocument, text: (node: DocumentNode) => string) {
-  return doc.nodes.map((node, at) => line(`${at + 1}. ${text(node)}`, statusTag(nodeStatus(doc, node))))
-}
+export const nodeLines = (doc: ApprovalDocument, text: (node: DocumentNode) => string) =>
+  rows(
+    doc.nodes,
+    (node, at) => row({ title: `${at + 1}. ${text(node)}`, end: statusTag(nodeStatus(doc, node)) }),
+    '未配置审批节点',
+  )
 
 /** The nodes at which the document waits, each with those who have yet to answer. */
 export function openNodes({ nodes }: ApprovalDocument) {

@@ -12,7 +12,18 @@ import {
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
-import { actionBar, button, decision, link, card, type View, toast } from '../../../kit/page'
+import {
+  actionBar,
+  button,
+  buttons,
+  decision,
+  heading,
+  link,
+  card,
+  note,
+  type View,
+  toast,
+} from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt, row, rows } from '../../../kit/records'
@@ -129,12 +140,12 @@ export function decisionPanel(
         values.view(),
         following ? inputs.fields('next') : nothing,
         html`<div class="appr-said">${inputs.fields('op')}</div>`,
-        html`<div class="appr-links">
-          ${asksOpinion ? link('@ 提醒某人', mention) : nothing}
-          ${node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn))}
-          ${mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing}
-          <span class="note">${asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'}</span>
-        </div>`,
+        buttons(
+          asksOpinion ? link('@ 提醒某人', mention) : nothing,
+          node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn)),
+          mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing,
+          note(asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'),
+        ),
         sign.view(),
       ),
       link('🗺 查看流程图', () => show('vFlowChartByType', type)),
@@ -191,14 +202,15 @@ function signing(draw: () => void) {
   }
 
   return {
-    view: () => html`
-      <h3 class="appr-heading">手写签名${last ? '（默认沿用上次签名）' : ''}</h3>
-      ${pad.view()}
-      <div class="appr-links">
-        ${link('✎ 重签', () => reuse(false))} ${last ? link('↩ 使用上次签名', () => reuse(true)) : nothing}
-        <span class="note">直接在框内手写</span>
-      </div>
-    `,
+    view: () => [
+      heading(`手写签名${last ? '（默认沿用上次签名）' : ''}`),
+      pad.view(),
+      buttons(
+        link('✎ 重签', () => reuse(false)),
+        last ? link('↩ 使用上次签名', () => reuse(true)) : nothing,
+        note('直接在框内手写'),
+      ),
+    ],
     signature() {
       const picture = pad.data()
       return picture ? { picture, device: deviceKind() } : undefined
@@ -259,10 +271,7 @@ function corrections(doc: ApprovalDocument, node: DocumentNode) {
   const labels = editableAt(doc, node)
   const inputs = form(Object.fromEntries(labels.map((label, at) => [`value${at}`, inputFor(doc, label)])))
   return {
-    view: () =>
-      labels.length
-        ? [html`<h3 class="appr-heading">✎ 本节点可修改字段（审批人权限）</h3>`, inputs.fields()]
-        : nothing,
+    view: () => (labels.length ? [heading('✎ 本节点可修改字段（审批人权限）'), inputs.fields()] : nothing),
     changed() {
       const typed = labels.map(
         (label, at) => [label, [inputs.draft[`value${at}`] ?? ''].flat().join('、')] as const,

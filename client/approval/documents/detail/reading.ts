@@ -4,7 +4,7 @@ import { valueText } from '../../../../api/approval/documents/overviews'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
 import { SCOPES } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
-import { actions, button, callout, card, facts, type View } from '../../../kit/page'
+import { actions, button, callout, card, facts, stack, type View } from '../../../kit/page'
 import { tag } from '../../../kit/records'
 import { mapLink } from '../../../kit/links'
 import { ready, saved } from '../../../shell/requests/service'
@@ -12,10 +12,9 @@ import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
-import { line, loadDocument, me, nodeLines } from './document'
+import { loadDocument, me, nodeLines } from './document'
 import { evidenceOf } from './evidence'
 import { resubmitButton } from './resubmit'
-import { fieldStack } from '../../../kit/form'
 
 export async function vDocView(no?: string) {
   if (!no) return
@@ -48,7 +47,7 @@ export async function vDocView(no?: string) {
     readers.length
       ? card(
           '传阅已阅情况',
-          readers.map(({ name, readAt }) => line(name, readAt ? '✅ 已阅' : '⏳ 未阅')),
+          facts(...readers.map(({ name, readAt }) => [name, readAt ? '✅ 已阅' : '⏳ 未阅'] as const)),
         )
       : nothing,
     isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
@@ -84,10 +83,14 @@ export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
   )
   return card(
     `传阅确认（${readers.length - unread.length}/${readers.length} 已阅）`,
-    [
-      readers.map(({ id, name, readAt }) => line(`${name}${id === me() ? '（我）' : ''}`, stateOf(readAt))),
-      unread.length ? fieldStack(buttons, hint) : nothing,
-    ],
+    stack(
+      facts(
+        ...readers.map(
+          ({ id, name, readAt }) => [`${name}${id === me() ? '（我）' : ''}`, stateOf(readAt)] as const,
+        ),
+      ),
+      unread.length ? [buttons, hint] : nothing,
+    ),
     isLate ? tag('⏰ 已超时', 'red') : undefined,
   )
 }

@@ -7,7 +7,7 @@ import type { ApprovalDocument } from '../../../../api/approval/documents/record
 import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import { type Who, idsOf } from '../../../../api/org/who'
-import { link, callout, card, note } from '../../../kit/page'
+import { link, callout, card, note, stack } from '../../../kit/page'
 import { myUser } from '../../../shell/session/user'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
@@ -58,18 +58,14 @@ export function flowPreview(
     view: () =>
       card(
         '审批流程预览',
-        html`<div class="flow-preview">
-          ${
-            flow || claimed
-              ? [
-                  ahead().map(line),
-                  claimed ? note('节点随填写的报销金额变化') : nothing,
-                  informed('📖 传阅：', flow?.readers ?? []),
-                  informed('📨 抄送：', flow?.ccs ?? []),
-                ]
-              : callout('该类型未配置审批流程，提交后直接归档', 'amber')
-          }
-        </div>`,
+        flow || claimed
+          ? stack(
+              ahead().map(line),
+              claimed ? note('节点随填写的报销金额变化') : nothing,
+              informed('📖 传阅：', flow?.readers ?? []),
+              informed('📨 抄送：', flow?.ccs ?? []),
+            )
+          : callout('该类型未配置审批流程，提交后直接归档', 'amber'),
       ),
     picks: (): NewDocument['picks'] => [...picked].map(([node, people]) => ({ node, users: idsOf(people) })),
   }

@@ -1,5 +1,4 @@
 /** "发起审批": the templates by category. */
-import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
@@ -12,7 +11,6 @@ import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../f
 import { approvalTabBar } from '../../forms/tab-bar'
 import { myPlace } from './controls/pickers'
 import { CATEGORIES, categoryOf, templateIcon } from './kinds'
-import './filing.css'
 
 let category = '全部'
 
@@ -34,7 +32,7 @@ function draw() {
       category,
       (name) => ((category = name), draw()),
     ),
-    html`<div class="launcher">${panel(shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}</div>`,
+    panel(shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板')),
     approvalTabBar('发起审批'),
   )
 }

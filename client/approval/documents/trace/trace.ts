@@ -7,7 +7,7 @@ import {
   stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
-import { actions, button, card, empty, facts, minuteOf } from '../../../kit/page'
+import { actions, button, buttons, card, empty, facts, minuteOf } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { kpi, kpisInLine, tag, timeline } from '../../../kit/records'
 import { pictureUrl } from '../../../kit/links'
@@ -50,10 +50,10 @@ export async function vDocTrace(no?: string) {
       button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
     ),
     card(`审批流水（共 ${log.length} 条）`, [
-      html`<div class="buttons trace-exports">
-        ${button('📊 导出 Excel', () => exportTrace(doc), 'small')}
-        ${button('🖨 导出 PDF / 打印', () => printTrace(doc), 'small')}
-      </div>`,
+      buttons(
+        button('📊 导出 Excel', () => exportTrace(doc), 'small'),
+        button('🖨 导出 PDF / 打印', () => printTrace(doc), 'small'),
+      ),
       log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
     ]),
     card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
@@ -81,9 +81,7 @@ function stepOf(entry: LogEntry, at: number) {
   ]
   return {
     colour,
-    title: html`<span class="trace-line"
-      ><span>${at + 1}. ${node}</span>${tag(resultOf(entry), colour)}</span
-    >`,
-    text: lines.filter(Boolean).map((line) => html`<span class="trace-text lines">${line}</span>`),
+    title: html`${at + 1}. ${node} ${tag(resultOf(entry), colour)}`,
+    text: html`<span class="lines">${lines.filter(Boolean).map((line) => [line, '\n'])}</span>`,
   }
 }

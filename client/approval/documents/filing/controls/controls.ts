@@ -6,13 +6,13 @@ import { unitOf } from '../../../../../api/measures'
 import { ymd } from '../../../../kit/dates'
 import type { Field } from '../../../../kit/fieldset'
 import { field } from '../../../../kit/form'
+import { callout } from '../../../../kit/page'
 import { orderChoices, pickEntity } from './archives'
 import { amountFault, bareFigure, detailTable, tableText } from './detail-table'
 import type { Control, Entry } from './entry'
 import { fileChooser } from './file-chooser'
 import { locationControl } from './location'
 import { pickDept, pickPerson } from './pickers'
-import '../filing.css'
 
 const NO_ORDER = '（公共费用 · 不归属订单）'
 
@@ -114,7 +114,7 @@ function controlOf(each: TemplateField, details: Details): Look {
     case '附件':
       return { kind: 'group', control: fileChooser(each) }
     case '说明文字':
-      return { kind: 'group', control: () => html`<p class="shaded lines">${each.opt || label || type}</p>` }
+      return { kind: 'group', control: () => callout(each.opt || label || type) }
     default:
       return ofText(field.text(label, { hint, max: 500 }))
   }
@@ -141,7 +141,7 @@ function manyOf({ control }: Field<string[]>): Control {
 const day = field.date('')
 
 const dayRange: Control = ({ parts: [from = '', to = ''] = [] }, hold, id) =>
-  html`<div class="filing-line" id=${id}>
+  html`<div class="day-range" id=${id}>
     <label class="unseen" for="${id}-from">开始日期</label>
     ${day.control(from, (next) => hold({ text: '', parts: [next as string, to] }), `${id}-from`)} 至
     <label class="unseen" for="${id}-to">结束日期</label>
@@ -155,7 +155,7 @@ function picker(placeholder: string, pick: () => Promise<Entry | null | undefine
       const next = await pick()
       if (next !== undefined) hold(next ?? { text: '' })
     }
-    return html`<button type="button" id=${id} class="picksel ${text ? 'picked' : ''}" @click=${choose}>
+    return html`<button type="button" id=${id} class="btn" @click=${choose}>
       ${text ? `${text}（${about}）` : placeholder}
     </button>`
   }
@@ -168,7 +168,7 @@ function archiveControl(type: '客户' | '供应商'): Control {
       const entry = await pickEntity(type)
       if (entry) hold(entry)
     }
-    return html`<div class="filing-line">
+    return html`<div class="search-line">
         <input id=${id} readonly placeholder="点击选择${type}" .value=${text} @click=${choose} />
         <button type="button" class="btn small" @click=${choose}>选择${type}</button>
       </div>

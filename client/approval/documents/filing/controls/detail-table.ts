@@ -3,9 +3,10 @@ import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import { round, sum, numberWithUnit, plainNumber, typedNumber } from '../../../../../api/money'
 import { numberIn } from '../../../../../api/measures'
-import { link, note } from '../../../../kit/page'
+import { link, note, spread } from '../../../../kit/page'
 import { typed } from '../../../../kit/drawing'
 import type { Control, Entry } from './entry'
+import './detail-table.css'
 
 /** These cells hold a few digits; the others hold words, and get more room. */
 const SHORT = /日期|数量|单价|金额|单位/
@@ -61,10 +62,10 @@ export function detailTable(
       >
         ${columns.map((title) => html`<span>${title}</span>`)}<span></span> ${rows.map(line)}
       </div>
-      <div class="detail-total">
-        ${link('+ 添加一行', () => change([...rows, blank()]))}
-        <span>合计 <b class="num">¥${totalOf(rows)}</b></span>
-      </div>
+      ${spread(
+        link('+ 添加一行', () => change([...rows, blank()])),
+        html`合计 <b class="num">¥${totalOf(rows)}</b>`,
+      )}
       ${amounts.length ? note(`合计自动回填到「${amounts.join('」「')}」，也可手动改`) : nothing}`
   }
 }

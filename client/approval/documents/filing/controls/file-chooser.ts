@@ -6,6 +6,8 @@ import type { Field } from '../../../../../api/approval/model'
 import { attachmentLimits } from '../../../../../api/approval/templates'
 import { say } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
+import { note } from '../../../../kit/page'
+import { tinted } from '../../../../kit/records'
 import type { Control } from './entry'
 
 export function fileChooser(each: Field): Control {
@@ -30,8 +32,6 @@ export function fileChooser(each: Field): Control {
           清空
         </button>
       </div>
-      <p class="note ${files.length ? 'fine' : ''}">
-        ${files.length ? `已选 ${files.length} 个文件：${namesOf(files)}` : rule}
-      </p>`
+      ${note(files.length ? tinted(`已选 ${files.length} 个文件：${namesOf(files)}`, 'green') : rule)}`
   }
 }

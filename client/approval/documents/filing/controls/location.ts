@@ -1,9 +1,10 @@
 /** The location control: the device's position or a typed place, and a photo as proof. */
 import { html } from 'lit-html'
-import { button, toast } from '../../../../kit/page'
+import { button, note, toast } from '../../../../kit/page'
 import { askText } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
 import { field } from '../../../../kit/form'
+import { tinted } from '../../../../kit/records'
 import type { Control, Entry } from './entry'
 
 /** The place that stands in when the device can't tell its position. Both are empty unless the build sets them. */
@@ -22,15 +23,13 @@ export function locationControl(): Control {
       if (files.length) change({ files })
     }
     const photo = entry.files?.[0]
-    return html`<div class="filing-line">
+    return html`<div class="search-line">
         ${input.control(entry.text, (text) => change({ text: text as string }), id)}
         ${button('📍 定位', async () => change(await pickLocation()), 'small', '定位中…')}
         ${button('✎ 设定', async () => change(await setLocationManual(entry.text)), 'small')}
       </div>
-      <div class="filing-line">
-        ${button('📷 拍照留证', takePhoto, 'small')}
-        <p class="note ${photo ? 'fine' : ''}">${photo ? `已拍照：${photo.name}` : '未拍照'}</p>
-      </div>`
+      ${button('📷 拍照留证', takePhoto, 'small')}
+      ${note(photo ? tinted(`已拍照：${photo.name}`, 'green') : '未拍照')}`
   }
 }
 

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { groupBy } from '../../../../../api/groups'
 import { type Who, whoIs } from '../../../../../api/org/who'
-import { actions, button, empty, type View, toast } from '../../../../kit/page'
+import { actions, button, empty, heading, type View, toast } from '../../../../kit/page'
 import { search } from '../../../../kit/choices'
 import { type Layer, say, sheet } from '../../../../kit/dialogs'
 import { face } from '../../../../kit/face'
@@ -154,13 +154,12 @@ function groupedRows<Each>(
   groups: Map<string, Each[]>,
   draw: (each: Each) => View,
   none: string,
-  heading = (title: string, _count: number) => title,
+  titleOf = (title: string, _count: number) => title,
 ) {
-  const blocks = [...groups].map(
-    ([title, members]) =>
-      html`<h3>${heading(title, members.length)}</h3>
-        ${rows(members, draw)}`,
-  )
+  const blocks = [...groups].map(([title, members]) => [
+    heading(titleOf(title, members.length)),
+    rows(members, draw),
+  ])
   return html`<div class="picker-list">${blocks.length ? blocks : empty(none)}</div>`
 }
 
