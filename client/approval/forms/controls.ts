@@ -5,7 +5,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { typedNumber } from '../../../api/money'
-import { actionBar, button, note, type View, toast } from '../../kit/page'
+import { actionBar, button, note, spread, type View, toast } from '../../kit/page'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { row, rows } from '../../kit/records'
@@ -26,7 +26,7 @@ const toggled = <Item>(list: readonly Item[], item: Item) =>
 /** A caption above controls; `more` stands at its right. */
 export function captioned(caption: View, controls: View, more: View = nothing) {
   return html`<div class="field">
-    <div class="label caption"><span>${caption}</span>${more}</div>
+    <div class="label">${spread(caption, more)}</div>
     ${controls}
   </div>`
 }
@@ -90,7 +90,7 @@ export const selectField = <Key>(
 ) => captioned(name, selectBox(name, options, value, set))
 
 export function switchRow(text: View, on: boolean, set: (on: boolean) => unknown, disabled = false) {
-  return html`<label class="switch-row">
+  return html`<label class="field switch switch-row">
     <span>${text}</span>
     <input
       type="checkbox"

@@ -1,9 +1,11 @@
 /** Every template by category. From here the free designer opens. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { flowOf } from '../../../api/approval/flows'
 import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/records'
+import type { Colour } from '../../kit/colours'
 import { adding, button, link, callout, card } from '../../kit/page'
+import { type Entrance, entrances, tintedIcon } from '../../kit/records'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
 import { ready } from '../../shell/requests/service'
@@ -20,7 +22,7 @@ const CATEGORIES = [
   { title: '财务报销', words: /报销|付款|采购|借款|费用|差旅/, colour: '#10b981' },
   { title: '业务审批', words: /报价|合同|用印|盖章|客户|订单|发货/, colour: '#f59e0b' },
   { title: '其他', words: /^/, colour: '#8b5cf6' },
-]
+] as const
 
 let searched = ''
 
@@ -52,22 +54,17 @@ function draw() {
     CATEGORIES.filter((category) => found.has(category)).map((category) =>
       card(
         `${category.title} · ${found.get(category)!.length}`,
-        html`<div class="template-grid" .style=${`--own: ${category.colour}`}>
-          ${found.get(category)!.map(templateCard)}
-        </div>`,
+        entrances(...found.get(category)!.map((template) => entranceOf(template, category.colour))),
       ),
     ),
     button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
   )
 }
 
-function templateCard(template: Stored<'templates'>) {
+function entranceOf(template: Stored<'templates'>, colour: Colour): Entrance {
   const { name, fields } = template
-  return html`<button type="button" @click=${() => vTplDesign(template)}>
-    <span class="lead own-hue">${templateIcon(name)}</span>
-    <b>${name}</b>
-    <small>${fields.length} 控件 · ${flowOf(FLOWS, name)?.nodes.length ?? 0} 节点</small>
-  </button>`
+  const parts = `${fields.length} 控件 · ${flowOf(FLOWS, name)?.nodes.length ?? 0} 节点`
+  return [tintedIcon(templateIcon(name), colour), name, parts, () => vTplDesign(template)]
 }
 
 async function vTplNew() {

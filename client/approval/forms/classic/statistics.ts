@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
-import { kpi, kpis, progress, tag } from '../../../kit/records'
+import { kpi, kpis, progress, tag, tinted } from '../../../kit/records'
 import { panel, empty, note, notes } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
@@ -41,7 +41,7 @@ export async function vFlowStats(type: string) {
       kpi('最慢节点', slowest?.name ?? '—', '', slowest && averageText(slowest)),
       kpi(
         '超时率',
-        rate ? rate : html`<span class="on-time">0</span>`,
+        rate || tinted(0, 'green'),
         '%',
         `${overdue}/${documents} 单超时`,
         rate > 30 ? 'dn' : rate ? 'wn' : '',

@@ -2,7 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
+import type { Colour } from '../../../kit/colours'
 import { note, type View, toast } from '../../../kit/page'
+import { row, rows, tintedIcon } from '../../../kit/records'
 import { FORK } from '../form-notices'
 import { change, editableLabels, FREE_DOC } from './draft'
 import {
@@ -77,7 +79,7 @@ function insert({ nodes, at }: Insertion, done?: string) {
   if (done) toast(done)
 }
 
-type Entry = [icon: View, colour: string, title: string, text: string, run: () => void]
+type Entry = [icon: View, colour: Colour, title: string, text: string, run: () => void]
 
 function entryMenu(title: string, sub: string, groups: Record<string, Entry[]>) {
   layer(
@@ -86,19 +88,12 @@ function entryMenu(title: string, sub: string, groups: Record<string, Entry[]>) 
         <h2>${title}</h2>
         ${note(sub)}
       </div>`,
-      Object.entries(groups).map(
-        ([caption, entries]) =>
-          html`<div class="add-entries">
-            ${caption ? note(caption) : nothing}
-            ${entries.map(
-              ([icon, colour, name, text, run]) =>
-                html`<button type="button" @click=${() => (box.close(), run())}>
-                  <span class="lead own-hue" .style=${`--own: ${colour}`}>${icon}</span><b>${name}</b>
-                  <small>${text}</small>
-                </button>`,
-            )}
-          </div>`,
-      ),
+      Object.entries(groups).map(([caption, entries]) => [
+        caption ? note(caption) : nothing,
+        rows(entries, ([icon, colour, title, text, run]) =>
+          row({ icon: tintedIcon(icon, colour), title, text, open: () => (box.close(), run()) }),
+        ),
+      ]),
       html`<button class="menu-item cancel" @click=${box.close}>取消</button>`,
     ],
     { id: 'addMenu' },

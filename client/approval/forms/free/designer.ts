@@ -1,5 +1,4 @@
 /** The free designer: a template's form, flow and settings in one place. */
-import { html } from 'lit-html'
 import { actionBar, button } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
 import { loadEmployees } from '../../../org/people/choices'
@@ -40,7 +39,7 @@ function draw() {
       title: name || '新建审批模板',
       sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
     },
-    html`<div class="design-tabs">${tabs(optionsOf(TABS), openTab, showTab)}</div>`,
+    tabs(optionsOf(TABS), openTab, showTab),
     VIEWS[openTab](),
     actionBar(
       button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),

@@ -15,6 +15,7 @@ import {
   chosenChips,
   manyChips,
   numberBox,
+  oneChip,
   type Options,
   optionsOf,
   radios,
@@ -32,11 +33,13 @@ import { ofKind } from './flow-edits'
 import { valueChoice } from '../condition-values'
 import { fieldStack } from '../../../kit/form'
 
-const KIND_TILES = [
-  ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
-  ['抄送', '📢', '#3b9eff', '只读知会'],
-  ['处理', '📝', '#ef4444', '填写办理'],
-] as const
+const KIND_CHIPS = (
+  [
+    ['审批', '👤', '同意 / 拒绝'],
+    ['抄送', '📢', '只读知会'],
+    ['处理', '📝', '填写办理'],
+  ] as const
+).map(([kind, icon, text]) => [kind, html`${icon} ${KIND_LABELS[kind]} <small>${text}</small>`] as const)
 const APPROVER_COLUMNS: Record<string, ApproverType[]> = {
   常用审批人: ['member', 'self', 'pick', 'role'],
   主管: ['deptHead', 'deptHead2', 'multiHead'],
@@ -110,7 +113,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
       </div>`,
       html`<div class="form editor-body">
         ${textField('节点名称', node.name, (name) => set({ name }), { hint: '如 部门经理审批' })}
-        ${captioned('节点类型（这个节点由谁处理）', kindTiles(node, set))}
+        ${captioned('节点类型（这个节点由谁处理）', kindChips(node, set))}
         ${captioned(
           '审批类型',
           html`<div class="radios-across">
@@ -127,23 +130,10 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
   if (tab === 'adv') $('#nodeEditor .conditions')?.scrollIntoView({ block: 'center' })
 }
 
-function kindTiles(node: FlowNode, set: Change) {
+function kindChips(node: FlowNode, set: Change) {
   const neSetKind = (kind: NodeKind) =>
     set(kind === '抄送' ? { kind, conds: undefined } : ofKind(node, kind, editableLabels()))
-  return html`<div class="kind-tiles">
-    ${KIND_TILES.map(
-      ([kind, icon, colour, text]) =>
-        html`<button
-          type="button"
-          class="own-hue"
-          .style=${`--own: ${colour}`}
-          aria-pressed=${kind === node.kind}
-          @click=${() => neSetKind(kind)}
-        >
-          <b>${icon} ${KIND_LABELS[kind]}</b><small>${text}</small>
-        </button>`,
-    )}
-  </div>`
+  return oneChip('节点类型', KIND_CHIPS, node.kind, neSetKind)
 }
 
 function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, set: Change) {
