@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { button, type View } from '../kit/page'
+import { button, buttons, type View } from '../kit/page'
 import { field } from '../kit/form'
 import { choosePicture, type Scaling } from '../kit/pictures'
 import './enterprise.css'
@@ -23,9 +23,12 @@ export function paperField(
     label,
     value,
     (picture, change) =>
-      html`<div class="paper-field">
-        ${picture ? html`<figure><img src=${picture} alt=${label} />${button('重选', () => change(''), 'small')}</figure>` : none}
-        ${button(upload, async () => change((await choosePicture(scaling)) ?? picture))}
+      html`<div class="stacked paper-field">
+        ${picture ? html`<img src=${picture} alt=${label} />` : none}
+        ${buttons(
+          picture ? button('重选', () => change('')) : nothing,
+          button(upload, async () => change((await choosePicture(scaling)) ?? picture)),
+        )}
       </div>`,
     { required },
   )

@@ -2,7 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { CompanyFields, CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, locked, page, type View, toast } from '../../kit/page'
+import { actionBar, button, buttons, locked, page, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { chooseFiles, dataAddress } from '../../kit/files'
@@ -15,7 +15,6 @@ import { drawScreen, screenNow, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { takeProfile } from '../../shell/session/session'
 import { companyKey, device } from '../../shell/storage/device'
-import '../enterprise.css'
 
 const INDUSTRIES: string[] = ['印刷包装', '机械制造', '电子信息', '商贸流通', '建筑工程', '食品加工', '其他']
 /** What is suggested, by the industry that the company was registered for. */
@@ -128,8 +127,8 @@ function logoChoice(logo: string, change: (logo: string) => void) {
     if (file.size > 500 * 1024) await say('图片请小于 500KB')
     else change((await dataAddress(file)) ?? logo)
   }
-  return html`<div class="small-logo">
-    <span>${logo ? html`<img src=${safeUrl(logo)} alt="" />` : '🏭'}</span
-    >${button('上传 Logo', pickLogo, 'small')}
-  </div>`
+  return buttons(
+    html`<span class="lead">${logo ? html`<img src=${safeUrl(logo)} alt="" />` : '🏭'}</span>`,
+    button('上传 Logo', pickLogo, 'small'),
+  )
 }

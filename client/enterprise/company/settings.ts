@@ -1,7 +1,7 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
-import { actions, button, link, card, facts, locked, stack } from '../../kit/page'
+import { actions, button, buttons, link, card, facts, locked, note, stack } from '../../kit/page'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
@@ -40,13 +40,20 @@ export function vCompanySet() {
       card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
       card(
         '企业 Logo',
-        html`<div class="logo-choice">
-          <button id="coLogoBox" aria-label="更换企业 Logo" @click=${pickLogo}>
-            ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
-          </button>
-          ${link('点击更换企业 Logo', pickLogo)}
-          <p class="note">建议正方形图片，自动压缩为 256×256</p>
-        </div>`,
+        stack(
+          buttons(
+            html`<button
+              id="coLogoBox"
+              class="lead face-button"
+              aria-label="更换企业 Logo"
+              @click=${pickLogo}
+            >
+              ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
+            </button>`,
+            link('点击更换企业 Logo', pickLogo),
+          ),
+          note('建议正方形图片，自动压缩为 256×256'),
+        ),
       ),
       card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
       card(

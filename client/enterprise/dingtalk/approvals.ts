@@ -12,7 +12,6 @@ import { drawPage, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { type FormField, formFields } from './records'
 import { syncApprovals, copiedPage } from './sync'
-import './dingtalk.css'
 
 const STEPS: Record<string, string> = {
   START_PROCESS_INSTANCE: '发起申请',
@@ -91,7 +90,7 @@ function valueOf(field: FormField) {
 function fileLine({ fileName = '', fileSize, localUrl, downloadUri }: DingFile) {
   const address = pictureUrl(localUrl || downloadUri)
   const preview = () => previewUrl(address, fileName)
-  return html`<div class="ding-file">
+  return html`<div class="buttons">
     📎 ${link(fileName || '附件', preview)} <small>${fmtSize(Number(fileSize) || 0)}</small>
     ${
       address

@@ -9,7 +9,6 @@ import { apiGet } from '../../shell/requests/rest'
 import { service } from '../../shell/requests/service'
 import { placeOf, punchDays } from './records'
 import { syncAttendance, copiedPage } from './sync'
-import './dingtalk.css'
 
 const TYPES: Record<string, string> = { OnDuty: '上班', OffDuty: '下班', '': '外勤' }
 const RESULTS: Record<string, [text: string, colour: Colour]> = {
@@ -40,9 +39,7 @@ export function vDingAttendance() {
 function punchLine(punch: DingPunch) {
   const { checkType, userCheckTime, timeResult } = punch
   const [result, colour] = RESULTS[timeResult] ?? [timeResult, 'gray']
-  return html`<span class="ding-punch">
-    <span>${TYPES[checkType]}</span
-    ><strong>${userCheckTime ? nowHM(new Date(userCheckTime)) : ''}</strong>
-    ${result ? tag(result, colour) : nothing}<small>${placeOf(punch)}</small>
-  </span>`
+  return html`${TYPES[checkType]}
+    <strong>${userCheckTime ? nowHM(new Date(userCheckTime)) : ''}</strong>
+    ${result ? tag(result, colour) : nothing} ${placeOf(punch)}`
 }

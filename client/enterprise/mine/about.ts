@@ -6,7 +6,6 @@ import { card, facts, notes } from '../../kit/page'
 import { drawPage, here, show } from '../../shell/routing/routing'
 import { BRAND } from '../../shell/session/user'
 import { copyright, OPERATOR, running } from '../operator/operator'
-import '../enterprise.css'
 
 const LEGAL = [
   ['隐私政策', 'privacy.html'],
@@ -44,7 +43,7 @@ function draw() {
   drawPage(
     { back: ['返回', () => show('vMine')], title: '关于我们' },
     html`<section class="card empty">
-      <img class="product-logo" src="/factory/icons/icon-192.png" alt="" />
+      <img src="/factory/icons/icon-192.png" width="72" height="72" alt="" />
       <b>${BRAND}</b>
       <p>数字工业 · 一体化管理平台</p>
       <p>${tag(`版本 ${running.version}`, 'blue')}</p>
@@ -74,6 +73,6 @@ function draw() {
         实时对端音视频需部署信令服务器与推流服务；<br />语音识别需接入第三方 ASR 服务（讯飞/阿里云等）。
       </p>`,
     ),
-    html`<footer class="notes centred">${copyright()}</footer>`,
+    html`<footer class="notes">${copyright()}</footer>`,
   )
 }

@@ -1,6 +1,6 @@
 /** Takes one photo of the user's face with the front camera. */
 import { html, nothing } from 'lit-html'
-import { actions, button, panel, type View, toast } from '../../kit/page'
+import { actions, button, note, panel, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { stopTracks, video } from '../../kit/media'
 import { endings } from '../../shell/routing/endings'
@@ -53,10 +53,12 @@ export async function vFace() {
     drawPage(
       { back: ['返回', () => show('vRealname')], title: '实人认证' },
       panel(
-        html`<div class="face-view">
+        html`<div class="empty">
+          <div class="face-view">
             ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
           </div>
-          <p class="centred" role="status">${fault ?? tip}</p>`,
+          <p role="status">${fault ?? tip}</p>
+        </div>`,
       ),
       photo
         ? actions(
@@ -64,7 +66,7 @@ export async function vFace() {
             button('重新拍摄', () => showPhoto('')),
           )
         : button('📷 拍照', takePhoto, 'main'),
-      html`<p class="note centred">人脸照片仅用于身份核验，加密存储，不对外展示。</p>`,
+      note('人脸照片仅用于身份核验，加密存储，不对外展示。'),
     )
   }
 

@@ -3,6 +3,7 @@ import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
 import type { View } from '../../kit/page'
+import { tinted } from '../../kit/records'
 import { myRosterToday } from '../../hr/todays-shift'
 import { myRecord } from '../../org/people/myself'
 import { runsPlatform, may, state } from '../../shell/session/user'
@@ -102,7 +103,7 @@ export function storeMenu({ waiting, score }: MenuFigures): Group[] {
       PAYSLIPS,
       may('shop.view') && entry('🏪', '我的网店', 'vShop', '管理'),
     ],
-    ['企业资质', entry('🛡', '企业认证', 'vCompanyVerify', html`<span class="amber">营业执照</span>`)],
+    ['企业资质', entry('🛡', '企业认证', 'vCompanyVerify', tinted('营业执照', 'amber'))],
     [
       '店铺管理',
       leads && may('shop.view') && entry('🧾', '订单与商品', 'vShop'),
@@ -124,7 +125,7 @@ const auditLog = (label: string, hint: string): Entry => {
 }
 
 function securityCentre(score?: number) {
-  const points = html`<span class=${score! >= 80 ? 'green' : 'amber'}>${score} 分</span>`
+  const points = tinted(`${score} 分`, score! >= 80 ? 'green' : 'amber')
   return entry('🛡', '安全中心', 'vSecurity', score === undefined ? '' : points)
 }
 

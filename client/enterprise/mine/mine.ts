@@ -52,7 +52,7 @@ export function aboutMe(): View {
   const [text, colour] = REAL_NAME[Number(realname ?? 0)] ?? REAL_NAME[0]!
   return panel(
     html`<div class="me">
-        <button class="face-button" aria-label="更换头像" @click=${() => show('vEditProfile')}>
+        <button class="lead face-button" aria-label="更换头像" @click=${() => show('vEditProfile')}>
           ${face(avatar, name || BRAND)}
         </button>
         <div>

@@ -53,7 +53,7 @@ export function vEditProfile() {
     drawPage(
       { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
       panel(
-        html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
+        html`<button class="lead face-button large" title="更换头像" @click=${pickAvatar}>
             ${face(chosen ?? storedAvatar, name)}<i>📷</i>
           </button>
           <p class="note">点击头像更换</p>`,

@@ -21,12 +21,14 @@ import {
   empty,
   failed,
   loading,
+  note,
   notes,
+  stack,
   type View,
   dotted,
 } from '../../kit/page'
 import { chips, tabs } from '../../kit/choices'
-import { fmt, progress, tag, row, rows } from '../../kit/records'
+import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { apiGet, sessionToken } from '../../shell/requests/rest'
 import { drawPage, here, newest, show } from '../../shell/routing/routing'
 import { state, roleName } from '../../shell/session/user'
@@ -43,7 +45,6 @@ import {
   POOLS,
 } from './records'
 import { sellerToken, isBehindCard, openAlone, toMine } from './session'
-import './providers.css'
 
 const head = { back: ['返回', toMine], title: '服务商中心' } as const
 
@@ -88,13 +89,15 @@ function draw(centre: Centre) {
     { ...head, tools: link('退出', leaveCentre) },
     card(
       html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
-      html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
-        ${fourFigures({
-          我的客户: reported,
-          公海可抢: pooled,
-          待结佣金: `¥${Math.round(summary.pend)}`,
-          已结佣金: `¥${Math.round(summary.paid)}`,
-        })}`,
+      stack(
+        note(html`推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}`),
+        kpis(
+          kpi('我的客户', reported),
+          kpi('公海可抢', pooled),
+          kpi('待结佣金', `¥${Math.round(summary.pend)}`),
+          kpi('已结佣金', `¥${Math.round(summary.paid)}`),
+        ),
+      ),
     ),
     centre.kpi ? assessment(centre.kpi) : nothing,
     rows([
@@ -119,12 +122,6 @@ function choose(chosen: Partial<typeof CENTRE>) {
   draw(Object.assign(CENTRE, chosen).centre!)
 }
 
-function fourFigures(figures: Record<string, View>) {
-  return html`<div class="four-figures">
-    ${Object.entries(figures).map(([label, value]) => html`<p><b>${value}</b>${label}</p>`)}
-  </div>`
-}
-
 function deposit({ deposit_status: status, deposit_amount: amount }: Provider) {
   if (status === 1) return tag(`已缴 ¥${fmt(amount)}`, 'green')
   return status === 2 ? tag('已退') : tag(`未缴 ¥${fmt(amount || DEPOSIT)}`, 'red')
@@ -139,16 +136,19 @@ const GRADE_MARKS = {
 
 function assessment(quarter: Assessment) {
   const [grade, colour] = GRADE_MARKS[quarter.level]
-  const figures = {
-    活跃员工: quarter.active_staff,
-    拉新: quarter.new_leads,
-    回款客户: quarter.paid_customers,
-    回款额: yuan(quarter.paid_amount),
-  }
   return card(
     tag(grade, colour),
-    html`${JSON.parse(quarter.detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
-    ${fourFigures(figures)}`,
+    stack(
+      JSON.parse(quarter.detail).firstQuarter
+        ? note('新入驻首季度保底铜牌，下季度起按实际业绩考核')
+        : nothing,
+      kpis(
+        kpi('活跃员工', quarter.active_staff),
+        kpi('拉新', quarter.new_leads),
+        kpi('回款客户', quarter.paid_customers),
+        kpi('回款额', yuan(quarter.paid_amount)),
+      ),
+    ),
     `${quarter.period} 季度考核`,
   )
 }

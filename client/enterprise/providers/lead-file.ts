@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { activityOf, addressText } from '../../../api/enterprise/provider-rules'
 import type { Lead, Visit } from '../../../api/enterprise/providers'
-import { button, callout, card, panel, facts, minuteOf } from '../../kit/page'
+import { button, buttons, callout, card, panel, facts, minuteOf, stack } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -10,7 +10,6 @@ import { saved, service } from '../../shell/requests/service'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import { LEAD_STAGES, POOLS } from './records'
 import { sellerGet, sellerPost } from './session'
-import './providers.css'
 
 const toCentre = () => show('vAgent')
 
@@ -48,10 +47,10 @@ export function vLeadFile(id: number) {
     content({ lead, visits, me }) {
       const { text, urgent } = activityOf(lead)
       return [
-        card(lead.name, [html`<p class="lead-standing">${standing(lead)}</p>`, details(lead)]),
+        card(lead.name, stack(buttons(...standing(lead)), details(lead))),
         lead.stage === 'deal' ? nothing : callout(text, urgent ? 'red' : 'gray'),
         lead.remark ? callout(`备注：${lead.remark}`) : nothing,
-        html`<div class="buttons">${actionsOn(lead, me.isBoss)}</div>`,
+        buttons(actionsOn(lead, me.isBoss)),
         card(`跟进记录（${visits.length}）`, rows(visits, followUp, '暂无跟进记录')),
       ]
     },
