@@ -161,10 +161,10 @@ export function chosenChips<Key>(chosen: Options<Key>, none: string, remove?: (k
   return html`<div class="chips wrap">
     ${chosen.map(([key, text]) =>
       remove
-        ? html`<button type="button" class="chip chosen" aria-label="移除${text}" @click=${() => remove(key)}>
+        ? html`<button type="button" class="chip on" aria-label="移除${text}" @click=${() => remove(key)}>
             ${text} ✕
           </button>`
-        : html`<span class="chip chosen">${text}</span>`,
+        : html`<span class="chip on">${text}</span>`,
     )}
   </div>`
 }

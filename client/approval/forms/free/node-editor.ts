@@ -116,7 +116,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
         ${captioned('节点类型（这个节点由谁处理）', kindChips(node, set))}
         ${captioned(
           '审批类型',
-          html`<div class="radios-across">
+          html`<div class="in-line">
             ${radios('approveType', APPROVE_TYPES, node.approveType ?? 'manual', (approveType) => set({ approveType }))}
           </div>`,
         )}
