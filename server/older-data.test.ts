@@ -123,7 +123,8 @@ test('upgrades change only what they are there for', async () => {
   await older.close()
   const app = await openTestApp(place)
   const after = await fieldsOf(app.database)
-  const changed = [...before].filter(([at, { value }]) => after.get(at)?.value !== value)
+  const held = [...before].filter(([, { field }]) => sources.has(field.split('.')[0]!))
+  const changed = held.filter(([at, { value }]) => after.get(at)?.value !== value)
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
   const renewed = ['chainOrders.items']

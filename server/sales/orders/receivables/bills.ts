@@ -17,7 +17,7 @@ import { changeEarned } from '../chain/store'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
 import { awaitGoods } from './invoices'
-import { giveBack, payInstead, useAdvances } from './receipts'
+import { giveBack, payAnew, payInstead, useAdvances } from './receipts'
 
 /**
  * Bills a delivery. The books have it on the day of the bill, too, unless another `date` is given. `rest`
@@ -147,7 +147,10 @@ export async function changeBill(
     await giveBack(change, before, before.receipted - paid, day)
     await useAdvances(change, payer, since)
   }
-  if (after) await useAdvances(change, after.party, since)
+  if (!after) return
+  const { id, party, amount } = after
+  if (before) await payAnew(change, { party, settled: { [id]: amount } }, since)
+  else await useAdvances(change, party)
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */

@@ -178,6 +178,26 @@ test.each(['payment', 'loss'])(
   },
 )
 
+test('a bill that was mistyped and is put right is paid before what is due later', async () => {
+  const { post, get, keep, months, stocked, customer, sell, expectAlike } = await openBooks(app, 7843)
+  const sku = await stocked('钢化玻璃', 9)
+  const party = await customer('佳美门窗')
+  const order = await sell(party, sku, 1, 100)
+  const [{ id }] = (await get('/ar/list')).list
+  await post('/ar/save', { id, was: { amount: 100 }, now: { amount: 40 } })
+  on(`${months[0]}-09`)
+  const later = await sell(party, sku, 1, 100)
+  await post('/sales/payment/save', { party, amount: 100, way: '现金', at: '', note: '', confirmed: true })
+  await post('/ar/save', { id, was: { amount: 40 }, now: { amount: 100 } })
+  const { list } = await get('/ar/list')
+  expect(Object.fromEntries(list.map((each: any) => [each.order_no, each.bal]))).toEqual({
+    [order]: 0,
+    [later]: 100,
+  })
+  keep(months[0], { 1001: 100, 1122: 100, 6001: -200 })
+  await expectAlike()
+})
+
 test('what was paid for an order that ends early goes back, or pays for other goods after all', async () => {
   const books = await openBooks(app, 786)
   const { post, get, keep, months } = books

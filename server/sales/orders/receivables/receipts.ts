@@ -192,10 +192,14 @@ async function removePayment(change: InCompany, payment: Payment) {
 }
 
 /**
- * What a payment had settled is open again. Advances pay that, and so does money that has paid what is due later, unless it was meant
- * for just that bill or order.
+ * What was `settled` is open again. Advances pay that, and so does money that has paid what is due later, unless it was meant for just
+ * that bill or order.
  */
-async function payAnew(change: InCompany, { party, settled = {} }: Payment) {
+export async function payAnew(
+  change: InCompany,
+  { party, settled = {} }: Pick<Payment, 'party' | 'settled'>,
+  since?: string,
+) {
   const { bills, orders } = await awaitingMoney(change, { party, cus: '' })
   const open = party ? bills.filter(({ id }) => settled[id]) : []
   const others = open.length ? (await receivableRows(change, party)).filter((bill) => bill.receipted) : []
@@ -214,7 +218,7 @@ async function payAnew(change: InCompany, { party, settled = {} }: Payment) {
         await postNewAdvance(change, payment, { amount: toYuan(cents), date })
       }
   }
-  await useAdvances(change, party)
+  await useAdvances(change, party, since)
 }
 
 const dueDay = ({ due_date, bill_date }: Bill) => due_date || bill_date
