@@ -1,5 +1,6 @@
 /** What is bad is never counted on, used or sold, wherever it lies. */
 import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
@@ -85,6 +86,21 @@ test('of two returns, the bad ones go, and those that are found to be good are f
   await judge('QC-1', '不合格', 20)
   await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 50 }]))
   expect(await usable()).toBe(50)
+})
+
+test('what came back and has expired since is thrown away with its batch', async () => {
+  const { inside, post, get } = await openCompany(app, 7906)
+  const { sku } = await post('/mat/save', material({ name: '酸奶' }))
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, qty: 50 })
+  await post('/inv/batch/in', { sku, qty: 50, batch_no: '上月', exp_date: dayText(-1) })
+  await inside((change) =>
+    keep(change, { no: 'QC-1', sku, why: '不合格', qty: 50 }, [{ wh: 'WH-02', qty: 50 }]),
+  )
+  await post('/wms/doc/book', { ...paper, qty: 60 })
+  const [{ id }] = await get('/lot/list')
+  await post('/lot/dispose', { id, way: '报废', twins: { [`kept ${sku} WH-02`]: 'same' } })
+  expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 0 }, { qty: 60 }])
 })
 
 test.each([

@@ -202,8 +202,8 @@ async function bookLine(
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })
   if (moved > 0 && movement.undoes) await keepAgain(change, sku, movement.no!, converted)
   const left = await inUnitOfRow(change, row.qty, row, oldest)
-  // What somebody uses or has named is good.
-  const areThese = uses || movement.undoes || batch !== undefined ? false : undefined
+  // What somebody uses is good.
+  const areThese = uses || movement.undoes ? false : undefined
   await keptLeave(change, kept, oldest ?? row, { wh, qty: -converted, left, areThese }, movement.no ?? '')
   const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
   const goods = { name: row.name, qty: converted, held: batches, usable, stays }
