@@ -29,7 +29,6 @@ import { backTo, chosenHere, drawPage, show, to, redraw } from '../../shell/rout
 import { saved, service } from '../../shell/requests/service'
 import { syncEmployees } from '../people/employees'
 import { listDuties, passing, successor } from '../people/leaving'
-import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
 let accounts: AccountRow[] = []

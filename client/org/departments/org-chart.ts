@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { maskTel } from '../../../api/phones'
-import { button, card, panel, empty, failed, loading, type View } from '../../kit/page'
+import { button, buttons, card, note, panel, empty, failed, loading, type View } from '../../kit/page'
 import { face } from '../../kit/face'
 import { tag, row } from '../../kit/records'
 import { table } from '../../kit/table'
@@ -44,10 +44,7 @@ function draw(none: View) {
       ? card(
           '部门概况',
           table(DEPTS, [
-            [
-              '部门',
-              (dept) => html`<span class="level" .style=${level(dept)}>${branch(dept)}${dept.n}</span>`,
-            ],
+            ['部门', (dept) => html`${branch(dept)}${dept.n}`],
             [
               '岗位',
               (dept) =>
@@ -63,18 +60,12 @@ function draw(none: View) {
 }
 
 function deptCard(dept: Dept, people: Employee[]) {
-  return html`<button
-    class="card dept ${dept.parent ? 'nested' : ''}"
-    .style=${level(dept)}
-    @click=${() => show('vDeptContacts', dept.n)}
-  >
+  return html`<button class="card dept" .style=${level(dept)} @click=${() => show('vDeptContacts', dept.n)}>
     <h2>${branch(dept)}${dept.n}<span class="more">${people.length} 人 ›</span></h2>
     <p class="note">
       主管：${deptHeadsOf(dept.n).join('、') || '未设置'} ｜ ${dept.parent ? `上级：${dept.parent}` : '顶级'}
     </p>
-    <span class="tags">
-      ${people.length ? people.map((employee) => tag(employee.pos)) : html`<span class="note">暂无人员</span>`}
-    </span>
+    ${buttons(people.length ? people.map((employee) => tag(employee.pos)) : note('暂无人员'))}
   </button>`
 }
 

@@ -6,7 +6,7 @@ import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
-import { adding, button, link, actions } from '../../kit/page'
+import { adding, button, buttons, heading, link, actions, note } from '../../kit/page'
 import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
@@ -39,7 +39,7 @@ export function vOrgMgr() {
           '含管理岗',
         ),
       ),
-      html`<h2 class="part">部门与岗位</h2>`,
+      heading('部门与岗位'),
       DEPTS.map(deptPanel),
       ifMay('hr.edit', [
         adding('+ 新增部门', addDepartment),
@@ -56,17 +56,11 @@ export function vOrgMgr() {
 
 function deptPanel(dept: Dept) {
   const heads = dept.head ?? []
-  return html`<section
-    class="card dept ${dept.parent ? 'nested' : ''}"
-    data-record=${dept.n}
-    .style=${level(dept)}
-  >
+  return html`<section class="card dept" data-record=${dept.n} .style=${level(dept)}>
     <h2>
       ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
     </h2>
-    <div class="tags">
-      ${dept.p.length ? dept.p.map((post) => postChip(dept, post)) : html`<span class="note">暂无岗位</span>`}
-    </div>
+    ${buttons(dept.p.length ? dept.p.map((post) => postChip(dept, post)) : note('暂无岗位'))}
     <p class="note">
       👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
       ${ifMay(

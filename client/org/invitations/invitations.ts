@@ -13,12 +13,15 @@ import {
   panel,
   empty,
   locked,
+  note,
   notes,
+  sideBySide,
+  stack,
   type View,
   minuteOf,
 } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
-import { field, form, fieldStack } from '../../kit/form'
+import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/records'
@@ -97,7 +100,7 @@ async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code:
   if (!reply.ok) return say(reply.msg || '生成失败')
   const { code } = reply.data
   draw(
-    html`<div class="invitation">
+    html`<div class="empty invitation">
       <p class="note">对方用「扫一扫」扫描下方二维码</p>
       ${qrPicture(code)}
       <b>${code}</b>
@@ -193,17 +196,17 @@ function applicantCard({ id, name, phone, created_at }: Applicant, edit: Applica
     decide({ id, action: 'approve', ...values }, '已通过，该员工现在可正常登录')
   return card(
     name,
-    html`<div class="applicant">
-      <p class="note">申请手机：${phone}<br />申请于 ${minuteOf(created_at)}</p>
-      <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
-      ${fieldStack(edit.fields())}
-      ${actions(
+    stack(
+      note(html`申请手机：${phone}<br />申请于 ${minuteOf(created_at)}`),
+      html`<b>✎ 帮他完善信息（通过后生效，均可修改）</b>`,
+      sideBySide(edit.fields()),
+      actions(
         decision(
           ['✕ 拒绝', () => decide({ id, action: 'reject' }, '已拒绝该申请')],
           ['✓ 通过', () => edit.submit(approve)],
         ),
-      )}
-    </div>`,
+      ),
+    ),
     undefined,
     id,
   )

@@ -51,7 +51,7 @@ function joinForm(code: string, company: { companyName: string; deptName: string
     }),
   })
   return html`<div class="stacked">
-    <div class="invitation">
+    <div class="empty invitation">
       <b>${company.companyName}</b>
       <p class="note">邀请你加入 · ${company.deptName || '未分组'}</p>
     </div>

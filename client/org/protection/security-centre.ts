@@ -3,10 +3,22 @@ import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { actions, button, type Act, callout, card, panel, note, type View, toast } from '../../kit/page'
-import type { Colour } from '../../kit/colours'
+import {
+  actions,
+  button,
+  type Act,
+  callout,
+  card,
+  panel,
+  note,
+  sideBySide,
+  spread,
+  stack,
+  type View,
+  toast,
+} from '../../kit/page'
 import { $ } from '../../kit/dom'
-import { progress, tag, row, rows } from '../../kit/records'
+import { kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { logAudit } from '../../shell/session/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
@@ -20,7 +32,6 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { companyKey, hasCipher, isEnciphered, personalKey, raw, VAULT_KEYS } from '../../shell/storage/device'
 import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
-import '../accounts/accounts.css'
 
 export async function vSecurity() {
   const loginCard = loginRules(draw)
@@ -46,17 +57,15 @@ export async function vSecurity() {
 
 function scorePanel() {
   const { score, checks } = securityScore()
-  const [colour, verdict]: [Colour, string] =
+  const [colour, mark, verdict] =
     score >= 80
-      ? ['green', '防护良好']
+      ? (['green', 'ok', '防护良好'] as const)
       : score >= 60
-        ? ['amber', '有提升空间']
-        : ['red', '风险较高，建议逐项加固']
+        ? (['amber', 'wn', '有提升空间'] as const)
+        : (['red', 'dn', '风险较高，建议逐项加固'] as const)
   return [
     panel(
-      html`<div class="score"><b class="toned ${colour}">${score}</b>/100<span>系统安全评分</span></div>
-        ${progress(score, 100, colour)}
-        <p class="note">${verdict}</p>`,
+      stack(kpis(kpi('系统安全评分', score, '/100', '', mark)), progress(score, 100, colour), note(verdict)),
     ),
     card(
       '安全检查',
@@ -92,7 +101,7 @@ function loginRules(draw: () => void) {
   return () =>
     part(
       '登录保护',
-      html`<div class="policy-fields">${rules.fields()}</div>`,
+      sideBySide(rules.fields()),
       note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
       button('保存登录保护设置', save),
     )
@@ -119,7 +128,7 @@ function passwordRules(draw: () => void) {
   return () =>
     part(
       '密码策略',
-      html`<div class="policy-fields">${rules.fields()}</div>`,
+      sideBySide(rules.fields()),
       settingSwitch('pwdNum', '必须包含数字', '新密码须含 0-9 数字', draw),
       button('保存密码策略', save),
     )
@@ -187,12 +196,12 @@ function entries() {
 }
 
 /** A card of several pieces, one below the other. */
-function part(title: string, ...pieces: View[]) {
-  return card(title, html`<div class="stack">${pieces}</div>`, undefined, title)
-}
+const part = (title: string, ...pieces: View[]) => card(title, stack(...pieces), undefined, title)
 
 const isOn = (text: string, on: boolean) =>
-  html`<p class="guard-state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
+  html`<div class="guard-state">
+    ${spread(html`<b>${text}</b>`, tag(on ? '已开启' : '未开启', on ? 'green' : 'gray'))}
+  </div>`
 
 function settingSwitch(
   key: 'pwdNum' | 'chatEnc' | 'fileEnc',
