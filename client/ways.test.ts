@@ -3,15 +3,19 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { SCREEN_NAMES } from '../scripts/screen-names.mjs'
 
-const sources = readdirSync('client', { recursive: true, encoding: 'utf8' })
-  .filter((file) => file.endsWith('.ts') && !/\.test\.ts$|screen-rights\.ts$/.test(file))
-  .map((file) => readFileSync(`client/${file}`, 'utf8'))
+const sourcesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.ts') && !/\.test\.ts$|screen-rights\.ts$/.test(file))
+    .map((file) => readFileSync(`${folder}/${file}`, 'utf8'))
+const sources = sourcesIn('client')
+/** The back end names the screens that settle a reminder. */
+const leading = [...sources, ...sourcesIn('server')]
 
 /** What a page's ‹ names doesn't count: it is how one leaves the pages behind a screen. */
 const BACK = /backTo\([^()]*$|back: \[[^\]]*$/
 
 function isLedTo(screen: string) {
-  return sources.some((text) => {
+  return leading.some((text) => {
     const own = text.search(RegExp(`function ${screen}\\b`))
     const ownEnd = text.indexOf('\n}', own)
     return [...text.matchAll(RegExp(`'${screen}'`, 'g'))].some(

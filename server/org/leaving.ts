@@ -16,7 +16,7 @@ export const leaving: Endpoints<LeavingApi> = {
     right,
     async run(reading) {
       const { no, user } = reading.query
-      const person = await (no ? employeeByNo(reading, no) : employeeOf(reading, Number(user)))
+      const person = await (no ? employeeByNo(reading, no) : employeeOf(reading, Number(user ?? 0)))
       if (!person) return { duties: [] }
       await mustKeep(reading, person)
       const duties = await dutiesOf(reading, person)
