@@ -60,7 +60,7 @@ test('whoever confirms a report reads its plan, hours and pay, and what is odd a
     'GET /prodreport/list': { list: [waiting] },
   })
   await show('vReport')
-  await expect.element(page.getByText('完成 600 双 / 计划 60 · 8 小时 · 工资 ¥300')).toBeVisible()
+  await expect.element(page.getByText('完成 600 双 / 计划 60 双 · 8 小时 · 工资 ¥300')).toBeVisible()
   await expect.element(page.getByText('请核对')).toBeVisible()
   await expect.element(page.getByText(waiting.doubt)).toBeVisible()
 })

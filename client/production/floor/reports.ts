@@ -266,7 +266,7 @@ function waitingRow(report: ListedReport) {
   const made = `完成 ${madeIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   const facts = dotted(
     `${wd} ${hm}`,
-    made + (plan ? ` / 计划 ${fmt(plan)}` : ''),
+    made + (plan ? ` / 计划 ${fmt(plan)} ${unit}` : ''),
     good_qty > 0 && hours && `${fmt(hours)} 小时`,
     wage !== undefined && `工资 ${yuan(wage)}`,
   )
