@@ -40,7 +40,6 @@ export interface OpenItem {
   cents: number
   /** The stock document of a delivery. It is owed on the seller's account. */
   doc?: number
-  order?: string
   /** The order, where it is one of 采购付款, which pays it. */
   hub?: string
   /** The voucher of anything else, whose tax may be booked by it. */
@@ -174,7 +173,6 @@ function itemOf({ id: doc, at, mat, record, owed: cents }: Delivery, isAtHub: bo
     day,
     cents,
     doc,
-    order: record || `${doc}`,
     hub: isAtHub ? record : undefined,
   }
 }

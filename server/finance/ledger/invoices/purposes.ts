@@ -1,7 +1,6 @@
 /** What a received invoice is for, as far as the records tell. The accountant chooses the rest. */
 import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import { MATERIAL, OVERHEAD, SUBJECTS } from '../../../../api/finance/ledger/subjects'
-import { groupBy } from '../../../../api/groups'
 import { roundedYuan, takenInTurn, toCents, toYuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { costOf, type Facts, type OpenItem, type Seller, type Uses, type Work } from './facts'
@@ -55,12 +54,9 @@ const ASK: Purpose = { key: 'ask', text: '请选择用途', items: [], waits: tr
 export function proposalsFor(invoices: readonly FinanceInvoice[], facts: Facts, uses: Uses = {}) {
   const taken: Taken = new Map()
   const found = new Map<FinanceInvoice, Proposal>()
-  // Those with a choice come first, then those that cost just what has come, and the oldest of these.
-  const inTurn = groupBy(invoices.toReversed(), (invoice): number => {
-    const total = toCents(invoice.total)
-    return uses[invoice.id] ? 0 : nearest(sellerOf(invoice, facts).offered, total).gap ? 2 : 1
-  })
-  for (const invoice of [0, 1, 2].flatMap((turn) => inTurn.get(turn) ?? [])) {
+  // Those with a choice come first, and the oldest of these.
+  const isChosen = ({ id }: FinanceInvoice) => Number(Boolean(uses[id]))
+  for (const invoice of invoices.toReversed().toSorted((one, other) => isChosen(other) - isChosen(one))) {
     const proposal = proposalFor(invoice, facts, taken, uses[invoice.id])
     found.set(invoice, proposal)
     for (const { key, cents } of proposal.purpose.items) taken.set(key, (taken.get(key) ?? 0) + cents)
@@ -135,19 +131,14 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   ]
 }
 
-/**
- * Neighbours whose sum comes nearest to the total, and whether no others come as near. An invoice that doesn't cost just that is rather for
- * whole orders, with what went back of them.
- */
+/** Neighbours whose sum comes nearest to the total, and whether no others come as near. */
 function nearest(all: readonly OpenItem[], total: number) {
-  const begins = (at: number) => all[at]?.order === undefined || all[at - 1]?.order !== all[at].order
   let best = { gap: Infinity, start: 0, end: 0, isOnly: true }
   for (const start of all.keys()) {
     let left = total
     for (let end = start + 1; end <= all.length; end++) {
       left -= all[end - 1]!.cents
-      const part = left && !(begins(start) && begins(end)) ? Math.abs(total) * MUCH : 0
-      const gap = Math.abs(left) + part
+      const gap = Math.abs(left)
       if (gap < best.gap) best = { gap, start, end, isOnly: true }
       else if (gap === best.gap) best.isOnly = false
     }
