@@ -1,10 +1,9 @@
 /** The first screen of an employee on the shop floor. */
-import { html } from 'lit-html'
 import { stateOf } from '../../api/approval/documents/record'
 import { loadTodaysShift, shiftColour, shiftToday } from '../hr/todays-shift'
 import { today } from '../kit/dates'
-import { card } from '../kit/page'
-import { tiles } from '../kit/records'
+import { card, note } from '../kit/page'
+import { row, rows, tiles, tintedIcon } from '../kit/records'
 import { myIndustry, may, state } from '../shell/session/user'
 import { isDemoCompany } from '../shell/storage/lists'
 import { apiGet, settled } from '../shell/requests/rest'
@@ -63,10 +62,16 @@ function draw(claims: number) {
 
 function shiftCard() {
   const [cls, crew] = shiftToday()
-  return html`<button class="shift ${shiftColour(cls)}" @click=${() => show('vMyRoster')}>
-    <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
-    <small>查看我的排班 ›</small>
-  </button>`
+  return rows([
+    row({
+      icon: tintedIcon('📅', shiftColour(cls)),
+      title: cls,
+      mark: note(crew),
+      text: `今日排班 · ${today()}`,
+      end: '查看我的排班',
+      open: () => show('vMyRoster'),
+    }),
+  ])
 }
 
 /** The community belongs to the chats, which a company's role may close. */

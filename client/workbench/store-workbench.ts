@@ -3,15 +3,14 @@ import { html } from 'lit-html'
 import { yuan } from '../../api/money'
 import type { Shop } from '../../api/commerce/shop/shops'
 import type { ShopStats } from '../../api/commerce/shop/orders'
-import { actions, button, card, panel, empty, page } from '../kit/page'
+import { button, buttons, card, panel, empty, page, stack } from '../kit/page'
 import { today } from '../kit/dates'
-import { tag, tiles } from '../kit/records'
+import { fmt, kpi, kpisInLine, row, rows, tag, tiles } from '../kit/records'
 import { myName, ifMay } from '../shell/session/user'
 import { apiGet } from '../shell/requests/rest'
 import { type PlainScreen, show, to } from '../shell/routing/routing'
 import { service, together } from '../shell/requests/service'
 import { countTodos } from '../messaging/notices/badges'
-import './store-workbench.css'
 
 const tile = (icon: string, label: string, screen: PlainScreen, module?: string) => ({
   icon,
@@ -48,13 +47,11 @@ export function vStoreDash(): Promise<void> {
         card('常用功能', tiles(FUNCTIONS)),
         card(
           '员工管理',
-          html`<div class="store-staff">
-            ${actions(
-              button('🕐 考勤打卡', () => show('vAtt')),
-              button('📝 请假', () => show('vLeave')),
-              ifMay('hr.view', button('👤 人员档案', to('vHr'))),
-            )}
-          </div>`,
+          buttons(
+            button('🕐 考勤打卡', () => show('vAtt')),
+            button('📝 请假', () => show('vLeave')),
+            ifMay('hr.view', button('👤 人员档案', to('vHr'))),
+          ),
         ),
       ),
     load: () => together(apiGet('/shop/my'), apiGet('/shop/stats')),
@@ -75,13 +72,19 @@ function invitation() {
 }
 
 function shopPanel({ name, slug }: Shop, { today, pending, month }: ShopStats) {
-  return html`<button class="store-shop" @click=${() => show('vShop')}>
-    <span class="store-name"
-      ><span><b>${name || '我的网店'}</b><small>/shop/${slug}</small></span
-      >${pending ? tag(`${pending} 单待处理`, 'red') : '›'}</span
-    >
-    <span><b>${today.n}</b><small>今日订单</small></span>
-    <span><b>${yuan(today.amt)}</b><small>今日营业额</small></span>
-    <span><b>${month.n}</b><small>本月订单</small></span>
-  </button>`
+  return stack(
+    rows([
+      row({
+        title: name || '我的网店',
+        text: `/shop/${slug}`,
+        end: pending ? tag(`${pending} 单待处理`, 'red') : undefined,
+        open: () => show('vShop'),
+      }),
+    ]),
+    kpisInLine(
+      kpi('今日订单', fmt(today.n)),
+      kpi('今日营业额', yuan(today.amt)),
+      kpi('本月订单', fmt(month.n)),
+    ),
+  )
 }

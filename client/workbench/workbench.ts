@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { button, card, panel, type View, note, stack } from '../kit/page'
 import { today } from '../kit/dates'
-import { fmt, kpi, kpis, tiles } from '../kit/records'
+import { entrances, fmt, kpi, kpis, row, rows, tiles } from '../kit/records'
 import { companyName, myName, myIndustry, may, state } from '../shell/session/user'
 import { isDemoCompany, onReload } from '../shell/storage/lists'
 import { drawPage, show, isOpen, to } from '../shell/routing/routing'
@@ -15,7 +15,6 @@ import { DASHBOARD, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
 import { industryCards } from './layout/industry-cards'
 import { placed, type Tile } from './layout/layout'
-import { shortcuts } from './shortcuts'
 import { functions, tile } from './functions'
 import { apiGet, settled } from '../shell/requests/rest'
 import './workbench.css'
@@ -48,13 +47,16 @@ function draw() {
     keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
     isDemoCompany() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
     isDemoCompany() ? demoCharts() : nothing,
-    shortcuts('快捷入口', [
-      ['📋 订单中心', '查订单 / 报价', 'vErp', 'erp'],
-      ['🏭 今日排产', '工单进度', 'vMes', 'mes'],
-      ['📦 库存盘点', '库位状态', 'vWms', 'wms'],
-      ['⚡ 能耗报表', '分项计量', 'vPark', 'park'],
-      ['🏛 会议中心', '预约 · 设备控制', 'vMeet'],
-    ]),
+    card(
+      '快捷入口',
+      entrances(
+        ['📋', '订单中心', '查订单 / 报价', to('vErp')],
+        ['🏭', '今日排产', '工单进度', to('vMes')],
+        ['📦', '库存盘点', '库位状态', to('vWms')],
+        ['⚡', '能耗报表', '分项计量', to('vPark')],
+        ['🏛', '会议中心', '预约 · 设备控制', to('vMeet')],
+      ),
+    ),
   )
   applyOwnOrder()
   // Nobody moves a tile before seeing it.
@@ -94,10 +96,8 @@ async function edit() {
 }
 
 function cockpit() {
-  return html`<button class="cockpit" data-perm="dashboard" @click=${() => show('vExecDash')}>
-    <span><b>📊 管理层驾驶舱</b><small>领导视角 · 经营/生产/库存/数据安全 · 点击进入</small></span
-    >›
-  </button>`
+  const text = '领导视角 · 经营/生产/库存/数据安全 · 点击进入'
+  return rows([row({ title: '📊 管理层驾驶舱', text, open: () => show('vExecDash') })])
 }
 
 function figure({ label, value, unit, note, warns }: (typeof DASHBOARD.figures)[number]): View {

@@ -27,7 +27,7 @@ test.each([
   await signIn(page, 'admin')
   const faults = await faultsOf(page)
   const tabs = {
-    待办: '.start-approval',
+    待办: '[aria-label="发起审批"]',
     通讯录: '.people',
     我的: '.row:has-text("退出登录")',
     消息: 'text=印刷车间群',

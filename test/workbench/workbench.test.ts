@@ -59,5 +59,6 @@ test('invented figures stay in the demonstration company', async () => {
   expect(await real.locator('.kpi').allInnerTexts()).toEqual([expect.stringContaining('3人')])
   const realWorker = await enter('staff', 'phone', OTHER_COMPANY)
   await realWorker.getByText('今天没有分配给你的工序').waitFor()
-  expect(await realWorker.locator('.kpi, .row').count()).toBe(1)
+  const shown = realWorker.locator('.kpi, .row').filter({ hasNotText: '今日排班' })
+  expect(await shown.count()).toBe(1)
 })

@@ -2,14 +2,13 @@
 import { nothing } from 'lit-html'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { today } from '../../kit/dates'
-import { fmt, kpis, tag, row, rows, kpi, rateText } from '../../kit/records'
+import { entrances, fmt, kpis, tag, row, rows, kpi, rateText } from '../../kit/records'
 import { callout, card, locked, type View } from '../../kit/page'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, to, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { shortcuts } from '../shortcuts'
 import { inLargeUnit, percent, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { goodRate, together, type Tried } from '../../../api/warehouse/units'
@@ -45,12 +44,15 @@ export function vExecDash(): void | Promise<void> {
       section('组织活跃度（近 7 天）', activity(figures)),
       section('数据安全', security(figures)),
       isDemoCompany() ? demoBaseline() : nothing,
-      shortcuts('快速下钻', [
-        ['📋 经营明细', '订单 / 客户 / 合同', 'vErp', 'erp'],
-        ['🏭 生产明细', '排程 / 工单 / 质检', 'vMes', 'mes'],
-        ['📦 库存明细', '物料 / 成品 / 盘点', 'vWms', 'wms'],
-        ['🔐 审计日志', '操作留痕', 'vAuditLog'],
-      ]),
+      card(
+        '快速下钻',
+        entrances(
+          ['📋', '经营明细', '订单 / 客户 / 合同', to('vErp')],
+          ['🏭', '生产明细', '排程 / 工单 / 质检', to('vMes')],
+          ['📦', '库存明细', '物料 / 成品 / 盘点', to('vWms')],
+          ['🔐', '审计日志', '操作留痕', to('vAuditLog')],
+        ),
+      ),
     ],
   })
 }

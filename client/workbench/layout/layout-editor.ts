@@ -3,9 +3,10 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { editOf } from '../../../api/edits'
 import type { Layout } from '../../../api/workbench/workbench'
-import { actionBar, button, moveButtons, toast } from '../../kit/page'
+import { actionBar, button, links, moveButtons, toast } from '../../kit/page'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
+import { row, rows } from '../../kit/records'
 import { saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { manageBanners } from './banner-manager'
@@ -33,18 +34,20 @@ export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
     const list = placed(tiles, layout)
     const changed = () => change(layoutOf(list))
     const line = (tile: Placed, at: number) =>
-      html`<div class="row ${tile.shown ? '' : 'dimmed'}">
-        <div class="main"><b>${tile.icon} ${tile.label}</b></div>
-        ${moveButtons(list, at, tile.label, changed)}
-        <input
-          type="checkbox"
-          class="switch"
-          aria-label="显示${tile.label}"
-          .checked=${live(tile.shown)}
-          @change=${() => ((tile.shown = !tile.shown), changed())}
-        />
-      </div>`
-    return html`<div class="rows">${list.map(line)}</div>`
+      row({
+        title: `${tile.icon} ${tile.label}`,
+        end: links(
+          moveButtons(list, at, tile.label, changed),
+          html`<input
+            type="checkbox"
+            class="switch"
+            aria-label="显示${tile.label}"
+            .checked=${live(tile.shown)}
+            @change=${() => ((tile.shown = !tile.shown), changed())}
+          />`,
+        ),
+      })
+    return rows(list.map(line))
   }
   const entry = form({
     layout: field.custom(

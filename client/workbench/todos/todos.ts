@@ -1,9 +1,8 @@
 /** The to-do centre: what waits for the user, as the back end counts it, and the user's own reminders. */
 import { html, nothing } from 'lit-html'
 import type { TodoBoard, TodoGroup } from '../../../api/workbench/todos'
-import { button, link, card, panel, empty, page } from '../../kit/page'
+import { button, buttons, link, card, panel, empty, note, page } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { hue } from '../../kit/colours'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { service } from '../../shell/requests/service'
@@ -40,7 +39,7 @@ export function vTodo() {
           back: ['返回工作台', () => showTab('wk')],
           title: '📋 待办中心',
           sub,
-          tools: html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>
+          tools: html`<button class="btn main" aria-label="发起审批" @click=${() => show('vNewDoc')}>
             ＋
           </button>`,
         },
@@ -91,13 +90,13 @@ function groupCard(group: TodoGroup, view: Chosen) {
   const { type, icon, name, count, items } = group
   const colour = colourOf(type)
   const more = items.length - 3
-  return html`<div class="todos ${hue(colour)}">
+  return html`<div class="todos">
     ${card(
       html`${icon} ${name}${tag(count, colour)}`,
       [
         itemRows(group, items.slice(0, 3)),
-        more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing,
-        items.length ? nothing : button('去处理', () => openKind(type)),
+        more > 0 ? note(`还有 ${more} 项`) : nothing,
+        items.length ? nothing : buttons(button('去处理', () => openKind(type))),
       ],
       count > 3 ? link('查看全部 ›', () => openGroup(group, view)) : nothing,
     )}
@@ -105,12 +104,17 @@ function groupCard(group: TodoGroup, view: Chosen) {
 }
 
 function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], leave?: () => void) {
-  if (!items.length) return html`<p class="note">${sub}</p>`
+  if (!items.length) return note(sub)
   return rows(
     items.map((item) => {
       const { main, sub } = itemText(type, item)
       const settle = () => (leave?.(), openItem(type, item))
-      return row({ title: main, text: sub, end: button(leave ? '去处理' : '处理', settle, 'small main') })
+      return row({
+        title: main,
+        text: sub,
+        edge: colourOf(type),
+        end: html`<span class="acts">${button(leave ? '去处理' : '处理', settle, 'small main')}</span>`,
+      })
     }),
   )
 }
@@ -118,20 +122,20 @@ function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], leave?: (
 /** Every item of one group. */
 function openGroup(group: TodoGroup, view: Chosen, scrolled = 0) {
   const { type, icon, name, title, count, items } = group
-  const list = () => document.querySelector('dialog[open]:has(.todos)')!
+  const list = () => document.querySelector('#todoGroup')!
   const leave = (box: Layer) => {
     view.left = { type, scrolled: list().scrollTop }
     box.close()
   }
   sheet(
     `${icon} ${name}（${count}）`,
-    (box) =>
-      html`<div class="todos ${hue(colourOf(type))}">
-        <p class="note">${title}</p>
-        ${itemRows(group, items, () => leave(box))}
-        ${button(`进入${name}处理`, () => (box.close(), openKind(type)))}
-        <p class="note">处理完成后，这条待办会自动从这里消失</p>
-      </div>`,
+    (box) => [
+      note(title),
+      itemRows(group, items, () => leave(box)),
+      button(`进入${name}处理`, () => (box.close(), openKind(type))),
+      note('处理完成后，这条待办会自动从这里消失'),
+    ],
+    { id: 'todoGroup' },
   )
   list().scrollTop = scrolled
 }
