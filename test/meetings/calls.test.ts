@@ -196,7 +196,7 @@ test('four talk in a room, which one leaves and joins again', async () => {
   }
   await enter(host)
   await press(host, '发起新会议')
-  const code = (await host.textContent('.voice-code strong'))!
+  const code = (await host.textContent('.kpi strong'))!
   const join = async (page: Page) => {
     await page.getByLabel('房间号').fill(` ${code.toLowerCase()}`)
     await press(page, '加入')

@@ -2,8 +2,10 @@
 import { html } from 'lit-html'
 import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
 import { button, card, panel, toast } from '../../kit/page'
+import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { capture, stopTracks } from '../../kit/media'
+import { kpi, kpis, row, rows, tintedIcon } from '../../kit/records'
 import { Timers } from '../../kit/timers'
 import { endings } from '../../shell/routing/endings'
 import { drawPage, leaving, passOver, show } from '../../shell/routing/routing'
@@ -31,7 +33,7 @@ export function vMeetHome() {
       html`<div class="form">
         <p class="note">最多 6 人同时语音，无需加好友</p>
         ${button('＋ 发起新会议', createRoom, 'main')}
-        <form class="search-line voice-join" @submit=${join}>
+        <form class="search-line" @submit=${join}>
           <input
             class="search"
             name="code"
@@ -194,26 +196,16 @@ function draw(room: VoiceRoom) {
   const members = [...room.peers].sort(([a], [b]) => a - b)
   drawPage(
     { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${room.roomId}` },
-    panel(
-      html`<div class="voice-code">
-        <p class="note">房间号</p>
-        <strong>${room.roomId}</strong>
-        <p class="note num">${room.line}</p>
-      </div>`,
-    ),
-    html`<div class="voice-members">
-      ${tile(`我（${state.user}）`, '自己', 'blue')}
-      ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
-    </div>`,
+    kpis(kpi('房间号', room.roomId, '', room.line)),
+    rows([
+      memberRow(`我（${state.user}）`, '自己', 'blue'),
+      ...members.map(([, { link, name }]) => memberRow(name, STATUS[link.state] ?? '等待', 'green')),
+    ]),
     html`<div class="voice-controls">
       ${trackSwitch('audio', room.local, () => draw(room))} ${control('📵', '退出', goHome, 'end')}
     </div>`,
   )
 }
 
-function tile(name: string, status: string, colour: string) {
-  return html`<div class="card">
-    <span class=${colour}>${[...name][0] ?? '?'}</span><b>${name}</b>
-    <p class="note">${status}</p>
-  </div>`
-}
+const memberRow = (name: string, status: string, colour: Colour) =>
+  row({ icon: tintedIcon([...name][0] ?? '?', colour), title: name, text: status })

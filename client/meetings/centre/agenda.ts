@@ -66,7 +66,7 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
   const seated = Object.keys(item.seats).length
   return html`<div class="meet-item-editor field" role="group" aria-label="第 ${at + 1} 项议程">
     <div class="search-line">
-      <i>${at + 1}</i>${input('title', '议程标题，如：上周产量回顾')}
+      ${at + 1}. ${input('title', '议程标题，如：上周产量回顾')}
       ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), redraw()))}
     </div>
     <div class="search-line">

@@ -175,7 +175,7 @@ function showCode(path: string) {
   const address = new URL(backend(path), location.href).href
   layer(
     (box) =>
-      html`<div class="box-body meet-qr">
+      html`<div class="box-body">
         <h2>会议签到</h2>
         ${note('参会人用手机扫一扫，点自己名字签到')} ${qrOf(address)} ${note(address)}
         ${actions(button('关闭', box.close))}

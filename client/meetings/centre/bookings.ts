@@ -6,9 +6,9 @@ import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
-import { button, decision, card, panel, empty, note, dotted, spread } from '../../kit/page'
+import { button, decision, card, panel, empty, note, dotted, spread, stack } from '../../kit/page'
 import { ask, sheet } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/records'
+import { tag, row, rows, tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { countTodos } from '../../messaging/notices/badges'
 import { begunBy, ifMay } from '../../shell/session/user'
@@ -43,19 +43,23 @@ function roomCard(centre: Centre, room: Room) {
   const last = seat_layout.at(-1)
   const booked = ({ start, end, title, user_name }: Booking) =>
     spread(`${start}-${end} ${title}`, note(user_name))
-  return html`<section
-    class="card meet-room coloured"
-    data-record=${room.id}
-    .style=${`--room: ${room.color}`}
-  >
-    ${spread(html`<b>${name}</b>`, note(`${open_h}:00-${close_h}:00`))}
-    ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
-    ${room.note ? note(room.note) : nothing} ${thumbnails(room.photos, { most: 8 })}
-    ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
-    ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
-    ${hourBlocks(room, books)} ${books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲')}
-    ${button('预约这个会议室', () => bookRoom(centre, room), 'main')}
-  </section>`
+  return card(
+    [tinted('●', room.color), name],
+    stack(
+      html`<div>
+        ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
+        ${room.note ? note(room.note) : nothing}
+        ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
+        ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
+      </div>`,
+      thumbnails(room.photos, { most: 8 }),
+      hourBlocks(room, books),
+      books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲'),
+      button('预约这个会议室', () => bookRoom(centre, room), 'main'),
+    ),
+    `${open_h}:00-${close_h}:00`,
+    room.id,
+  )
 }
 
 const hoursOf = ({ open_h, close_h }: Room) =>
@@ -99,21 +103,19 @@ function bookRoom(centre: Centre, room: Room) {
   sheet(
     `预约 ${room.name}`,
     () =>
-      html`<div class="coloured" .style=${`--room: ${room.color}`}>
-        ${booking.view(
-          '确认预约',
-          ({ end = '', ...values }) =>
-            saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
-              done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
-              failed: '预约失败',
-              next: changed,
-            }),
-          {
-            live: () =>
-              note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
-          },
-        )}
-      </div>`,
+      booking.view(
+        '确认预约',
+        ({ end = '', ...values }) =>
+          saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
+            done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
+            failed: '预约失败',
+            next: changed,
+          }),
+        {
+          live: () =>
+            note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
+        },
+      ),
     { id: 'meetBook' },
   )
 }

@@ -5,7 +5,7 @@ import { MOST_PHOTOS } from '../../../api/meetings/limits'
 import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
-import { toast } from '../../kit/page'
+import { note, toast } from '../../kit/page'
 import { upload } from './meeting-sheets'
 import '../../kit/styles/pictures.css'
 
@@ -34,9 +34,12 @@ function enlarge(photos: Photos, at: number) {
   const { url, name } = photos[at]!
   layer(
     (self) =>
-      html`<div class="meet-photo" @click=${({ target }: Event) => target instanceof Image || self.close()}>
+      html`<div
+        class="viewer always-dark"
+        @click=${({ target }: Event) => target instanceof Image || self.close()}
+      >
         <img src=${pictureUrl(url)} alt=${name} />
-        <span class="num">${at + 1} / ${photos.length}</span>
+        ${note(`${at + 1} / ${photos.length}`)}
         <button type="button" class="btn">关闭</button>
       </div>`,
     { id: 'meetPhoto', as: 'full' },

@@ -7,14 +7,16 @@ import {
   actionBar,
   adding,
   button,
+  card,
   link,
+  links,
   panel,
   empty,
   note,
   dotted,
   toast,
   sideBySide,
-  spread,
+  stack,
 } from '../../kit/page'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { field, form, section } from '../../kit/form'
@@ -43,20 +45,24 @@ function roomCard(room: Room) {
   const { name, location, capacity, open_h, close_h, devices, admins, remind_min, seat_layout } = room
   const tools = ifMay(
     'office.edit',
-    html`<span class="buttons">
-      ${link('编辑', () => editRoom(room))}${link('删除', () => deleteRoom(room.id))}
-    </span>`,
+    links(
+      link('编辑', () => editRoom(room)),
+      link('删除', () => deleteRoom(room.id)),
+    ),
   )
-  return html`<section class="card meet-room" data-record=${room.id}>
-    ${spread(html`<b>${name}</b>`, tools)}
-    ${note(dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`))}
-    ${devices.length ? note(`绑定设备：${names(devices)}`) : note(tinted('未绑定设备（预约后无法控制空调/灯/投影）', 'amber'))}
-    ${admins.length ? note(`管理员：${names(admins)}`) : note(tinted('未设管理员（预约/取消不会通知任何人）', 'amber'))}
-    ${room.need_approve ? note(tinted('✓ 预约需管理员审批', 'amber')) : note('预约直接生效，无需审批')}
-    ${note(remind_min ? `⏰ 默认会前 ${remind_min} 分钟提醒` : '⏰ 默认不提醒')}
-    ${thumbnails(room.photos, { most: 6 })}
-    ${seat_layout.length ? note(`🪑 座位：${usableSeats(seat_layout).length} 个可用（共 ${seat_layout.length} 个位）`) : nothing}
-  </section>`
+  const about = [
+    dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`),
+    devices.length
+      ? `绑定设备：${names(devices)}`
+      : tinted('未绑定设备（预约后无法控制空调/灯/投影）', 'amber'),
+    admins.length ? `管理员：${names(admins)}` : tinted('未设管理员（预约/取消不会通知任何人）', 'amber'),
+    room.need_approve ? tinted('✓ 预约需管理员审批', 'amber') : '预约直接生效，无需审批',
+    remind_min ? `⏰ 默认会前 ${remind_min} 分钟提醒` : '⏰ 默认不提醒',
+    seat_layout.length &&
+      `🪑 座位：${usableSeats(seat_layout).length} 个可用（共 ${seat_layout.length} 个位）`,
+  ]
+  const photos = thumbnails(room.photos, { most: 6 })
+  return card(name, stack(html`<div>${about.filter(Boolean).map(note)}</div>`, photos), tools, room.id)
 }
 
 export function addSampleRooms() {

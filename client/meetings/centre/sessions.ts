@@ -134,19 +134,21 @@ function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
   const itemView = ({ seq, title, start, end, attendees, seats }: AgendaItem) => {
     const holder = (id: string) => attendees.find((each) => each.id === Number(id))?.name ?? `#${id}`
     const seated = Object.entries(seats).sort(([a], [b]) => Number(a) - Number(b))
-    return html`<div class="meet-item">
-      <b
-        >${seq}. ${title}
-        ${start ? html`<small class="note">${end ? `${start} ~ ${end}` : start}</small>` : nothing}</b
-      >
-      ${attendees.length ? note(`参与（${attendees.length}）：${names(attendees)}`) : nothing}
-      ${seated.length ? note(`座位：${seated.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`) : nothing}
-      ${seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing}
-    </div>`
+    return row({
+      title: `${seq}. ${title}`,
+      end: end ? `${start} ~ ${end}` : start,
+      text: [
+        attendees.length ? `参与（${attendees.length}）：${names(attendees)}` : nothing,
+        seated.length
+          ? `座位：${seated.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`
+          : nothing,
+        seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing,
+      ],
+    })
   }
   return section(
     `会议议程（${items.length} 项） · ${seat_mode === 'seat' ? '按座位号' : '自由入座'}`,
-    items.map(itemView),
+    rows(items.map(itemView)),
   )
 }
 

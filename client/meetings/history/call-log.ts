@@ -1,7 +1,7 @@
 /** "通话记录": the user's calls with colleagues, and the meetings that ended on this device. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import { button, empty, note, toast } from '../../kit/page'
+import { button, empty, links, note, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
@@ -69,9 +69,15 @@ function draw() {
       kpi('通话时长', total, '', '未接不计'),
     ),
     chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
-    html`<div class="log-rows">
-      ${rows(shown, callRow, empty('暂无记录', [note('在聊天窗口点 📞 或 📹 发起通话'), button('同事聊天', to('vCorpChats'), 'small main')], '📞'))}
-    </div>`,
+    rows(
+      shown,
+      callRow,
+      empty(
+        '暂无记录',
+        [note('在聊天窗口点 📞 或 📹 发起通话'), button('同事聊天', to('vCorpChats'), 'small main')],
+        '📞',
+      ),
+    ),
   )
 }
 
@@ -91,12 +97,10 @@ function callRow(call: CallRecord) {
       id || showsDemo() ? nothing : onlyHere(),
     ],
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${clockText(dur)}`}`,
-    end: [
+    end: links(
       roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),
-      roundButton('✕', `删除与${name}的记录`, () => forget(call), {
-        look: 'small',
-      }),
-    ],
+      roundButton('✕', `删除与${name}的记录`, () => forget(call), { look: 'small' }),
+    ),
   })
 }
 

@@ -1,7 +1,6 @@
 /** "直播记录": the streams that ended on this device. */
-import { html } from 'lit-html'
 import { sum } from '../../../api/money'
-import { adding, button, empty } from '../../kit/page'
+import { adding, button, empty, note } from '../../kit/page'
 import { myConfirm } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -10,7 +9,6 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { clockText } from '../../../api/times'
 import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
-import '../on-device/records.css'
 
 export function vLiveLog() {
   draw()
@@ -33,9 +31,7 @@ function draw() {
       kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
     ),
     adding('＋ 发起新直播', () => show('vLive')),
-    html`<div class="log-rows">
-      ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
-    </div>`,
+    rows(streams, streamRow, empty('暂无直播记录', note('点上方按钮发起第一场直播'), '📺')),
   )
 }
 

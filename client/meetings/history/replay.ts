@@ -1,10 +1,10 @@
 /** The replay of a stream. No video was recorded: a clock runs, and the lines appear as they did. */
 import { html } from 'lit-html'
-import { actions, button, callout, card, panel, empty, facts } from '../../kit/page'
+import { actions, button, buttons, callout, card, panel, empty, facts, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { part, type Parts } from '../../kit/drawing'
-import { kpi, kpisInLine } from '../../kit/records'
+import { kpi, kpisInLine, row, rows, tinted } from '../../kit/records'
 import { copyText } from '../../kit/links'
 import { Timers } from '../../kit/timers'
 import { drawPage, leaving, show } from '../../shell/routing/routing'
@@ -25,9 +25,7 @@ export function replayLive(id: string) {
   const { at, dur, dlog = [] } = stream
   const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
   const { view, jump } = player(stream)
-  const lines = dlog.map(
-    ({ t, m }) => html`<button @click=${() => jump(t)}><span class="num">${clockText(t)}</span>${m}</button>`,
-  )
+  const line = ({ t, m }: (typeof dlog)[number]) => row({ title: m, end: clockText(t), open: () => jump(t) })
   return drawPage(
     { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
     view,
@@ -41,14 +39,10 @@ export function replayLive(id: string) {
         ['状态', '已结束'],
       ),
     ),
-    card(
-      '弹幕时间轴',
-      lines.length ? html`<div class="replay-lines">${lines}</div>` : empty('本场无弹幕记录'),
-      `${lines.length} 条`,
-    ),
+    card('弹幕时间轴', rows(dlog, line, empty('本场无弹幕记录')), `${dlog.length} 条`),
     callout(
       // prettier-ignore
-      html`💡 进度条上方 <i class="replay-dot green">●</i> 连麦 <i class="replay-dot amber">●</i> 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
+      html`💡 进度条上方 ${tinted('●', 'green')} 连麦 ${tinted('●', 'amber')} 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
     ),
   )
 }
@@ -118,13 +112,13 @@ function player(stream: LiveRecord) {
           .value=${String(Math.floor(cur))}
           @input=${({ target }: Event) => seek(Math.min(dur, (target as HTMLInputElement).valueAsNumber))}
         />
-        <div class="replay-tools">
-          ${chips(SPEEDS, speed, (chosen) => ((speed = chosen), draw()))}
-          <div class="buttons">
-            ${button('🖼 数据海报', () => livePoster(stream), 'small')}
-            ${button('⤓ 导出数据', () => exportData(stream), 'small')}
-          </div>
-        </div>`,
+        ${stack(
+          chips(SPEEDS, speed, (chosen) => ((speed = chosen), draw())),
+          buttons(
+            button('🖼 数据海报', () => livePoster(stream), 'small'),
+            button('⤓ 导出数据', () => exportData(stream), 'small'),
+          ),
+        )}`,
     ),
   ]
   return { view: part(view, parts), jump }
@@ -145,7 +139,9 @@ function exportData({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = 
   sheet(
     '回放数据（JSON）',
     (box) => [
-      html`<textarea class="record-text data" readonly aria-label="回放数据" .value=${text}></textarea>`,
+      html`<div class="field">
+        <textarea rows="10" readonly aria-label="回放数据" .value=${text}></textarea>
+      </div>`,
       actions(
         button('关闭', box.close),
         button('复制', () => copyText(text, '已复制回放数据', '请长按手动复制'), 'main'),

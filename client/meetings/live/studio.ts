@@ -4,6 +4,7 @@ import { actions, button, callout, facts } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
+import { kpi, kpisInLine } from '../../kit/records'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/routing/endings'
 import { drawScreen, leaving, passOver, show } from '../../shell/routing/routing'
@@ -12,7 +13,7 @@ import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
 import { clockText } from '../../../api/times'
-import { roundButton, danmuBox, pillButton, reportFigures, reportHead } from '../on-device/call-controls'
+import { roundButton, danmuBox, pillButton, reportHead } from '../on-device/call-controls'
 import { store } from '../on-device/records'
 import { Live } from './live'
 import { pickFiles, shareLayer } from './sharing'
@@ -96,22 +97,21 @@ async function announce({ title, dur, viewers }: LiveRecord) {
 
 function report(stream: LiveRecord) {
   const { title, peak, likes, danmu, rate, mic, share } = figuresOf(stream)
-  const length = ['直播时长', clockText(stream.dur)] as const
-  const shares = ['投屏次数', `${share} 次`] as const
+  const length = kpi('直播时长', clockText(stream.dur))
   layer(
     (box) => [
       reportHead('🎉', '直播已结束', title),
       showsDemo()
         ? [
-            reportFigures(length, ['峰值观众', peak], ['点赞', likes, 'bad']),
+            kpisInLine(length, kpi('峰值观众', peak), kpi('点赞', likes)),
             facts(
               ['弹幕条数', `${danmu} 条`],
               ['互动频率', `${rate} 条/分钟`],
               ['连麦次数', `${mic} 次`],
-              shares,
+              ['投屏次数', `${share} 次`],
             ),
           ]
-        : [reportFigures(length, shares), callout(ALONE, 'gray')],
+        : [kpisInLine(length, kpi('投屏次数', share, '次')), callout(ALONE, 'gray')],
       actions(
         button('关闭', box.close),
         button('看记录', () => show('vLiveLog'), 'main'),

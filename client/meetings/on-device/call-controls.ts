@@ -1,8 +1,7 @@
 /** What calls, meetings and the studio are drawn with. */
 import { html, nothing } from 'lit-html'
-import { busy, type View } from '../../kit/page'
+import { busy, empty, type View } from '../../kit/page'
 import './on-device.css'
-import './records.css'
 
 interface Round {
   /** Set for a switch: whether it is thrown. A thrown switch is red. */
@@ -50,17 +49,7 @@ export function danmuBox(lines: Danmu[]) {
 
 /** The head of a card that reports on something: a sign, what happened, and to what. */
 export function reportHead(icon: string, heading: string, title: string) {
-  return html`<div class="report-head">
-    <span>${icon}</span>
-    <h2>${heading}</h2>
-    <p>${title}</p>
-  </div>`
-}
-
-export function reportFigures(...figures: (readonly [label: string, value: View, colour?: 'bad'])[]) {
-  return html`<div class="report-figures">
-    ${figures.map(([label, value, colour = '']) => html`<p><b class="num ${colour}">${value}</b>${label}</p>`)}
-  </div>`
+  return empty(html`<b>${heading}</b>`, html`<p>${title}</p>`, icon)
 }
 
 /** A field with "发送". Blanks alone aren't sent, and stay. */

@@ -1,9 +1,8 @@
 /** Pictures that are drawn on the device to be saved and passed on: a stream's figures, a meeting's minutes. */
 import { html } from 'lit-html'
-import { actions, button, toast } from '../../kit/page'
+import { actions, button, note, toast } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
-import './records.css'
 
 export const POSTER_WIDTH = 750
 
@@ -60,7 +59,7 @@ export class Poster {
     layer(
       (self) =>
         html`<div
-          class="poster-view"
+          class="viewer always-dark"
           @click=${({ target, currentTarget }: Event) => target === currentTarget && self.close()}
         >
           <img src=${picture} alt=${title} />
@@ -68,7 +67,7 @@ export class Poster {
             button('关闭', self.close),
             button('保存图片', () => savePoster(picture), 'main'),
           )}
-          <p>长按图片也可直接保存</p>
+          ${note('长按图片也可直接保存')}
         </div>`,
       { id: 'poster', as: 'full' },
     )

@@ -208,7 +208,7 @@ test('a meeting that was edited keeps its own minutes, and reminds again when it
   const reminded = async () => (await pass(2000), remind(), $('.toast')?.textContent)
   expect([await reminded(), await reminded()]).toEqual(['⏰ 会议「排产会」5 分钟内开始', undefined])
 
-  $('.meeting-groups .buttons :nth-child(3)')!.click()
+  $('.card .buttons :nth-child(3)')!.click()
   type('#meetEdit .field:nth-of-type(1) input', '改名')
   type('#meetEdit .field:nth-of-type(3) input', '10:4')
   type('#meetEdit .field:nth-of-type(4) input', '0')
@@ -220,7 +220,7 @@ test('a meeting that was edited keeps its own minutes, and reminds again when it
   expect(meeting).toMatchObject({ title: '改名', date: '2026-12-21', time: '10:04', dur: 45 })
   expect(await reminded()).toContain('改名')
 
-  $('.meeting-groups .buttons :nth-child(2)')!.click()
+  $('.card .buttons :nth-child(2)')!.click()
   await tap('✎ 编辑修正')
   type('#meetSum textarea', '改过')
   await tap('保存修改')

@@ -15,7 +15,6 @@ import { reportHead } from '../on-device/call-controls'
 import { store } from '../on-device/records'
 import { type Meeting, MEETINGS, newMeetingCode } from './meetings'
 import { looseDate, looseTime, nextQuarter } from './schedule'
-import './meetings.css'
 
 const LENGTHS = [15, 30, 45, 60, 90, 120].map((minutes) => [minutes, `${minutes}分钟`] as const)
 const MODES = [

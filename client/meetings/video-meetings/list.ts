@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { numberWithUnit } from '../../../api/money'
-import { adding, button, link, callout, card, panel, empty, toast } from '../../kit/page'
+import { adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
@@ -14,7 +14,6 @@ import { remove, store } from '../on-device/records'
 import { copyMeetingCode, type Meeting, MEETINGS, startReminding } from './meetings'
 import { groupOf, GROUPS, looseDate, looseTime, standingOf } from './schedule'
 import { showSummary } from './summary'
-import './meetings.css'
 
 const BY_STATE = {
   live: { edge: 'green', start: '进入会议' },
@@ -54,14 +53,12 @@ function draw() {
           link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
         ]),
     adding('＋ 预约会议', () => show('vMeetNew')),
-    MEETINGS.length
-      ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
-      : panel(empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
+    MEETINGS.length ? GROUPS.map(group) : panel(empty('暂无会议', note('点上方按钮预约第一场会议'), '📅')),
   )
 }
 
 function meetingRow(meeting: Meeting) {
-  const { title, date, time, dur, mode, members, code, note, sumAt } = meeting
+  const { title, date, time, dur, mode, members, code, sumAt } = meeting
   const { key, label, colour } = standingOf(meeting)
   return row({
     title,
@@ -72,7 +69,7 @@ function meetingRow(meeting: Meeting) {
       `参与：${members.join('、') || '—'}`,
       html`会议号
         <b class="num">${code.slice(0, 3)} ${code.slice(3)}</b> ${link('复制', () => copyMeetingCode(code))}`,
-      ...(note ? [html`<span class="remark">${note}</span>`] : []),
+      meeting.note,
     ],
     buttons: [
       button(BY_STATE[key].start, () => show('vMeetRoom', code), key === 'done' ? 'small' : 'small main'),

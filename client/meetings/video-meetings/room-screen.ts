@@ -1,6 +1,6 @@
 /** The meeting room, with the host's menu and the meeting's chat. */
 import { html, nothing } from 'lit-html'
-import { button, empty, toast } from '../../kit/page'
+import { button, empty, links, note, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
@@ -57,19 +57,17 @@ function hostMenu(room: RunningMeeting) {
     row({ icon, title, open: () => (room.sheet?.close(), act()) })
   room.over(() =>
     sheet(`会议管理 · ${title}`, (self) => [
-      html`<div class="host-menu">
-        <p class="note">参会人 ${members.length} 人${showsDemo() ? '' : '（仅为纪要名单，未连线）'}</p>
-        ${members.length ? rows(members.map((name) => memberRow(room, name))) : nothing}
-        ${rows([
-          entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => invite(room)),
-          entry('💬', '会议内聊天', () => openChat(room)),
-          entry('🎤', room.captions.on ? '关闭语音识别（实时字幕）' : '语音识别 · 实时转文字', () =>
-            room.captions.toggle(),
-          ),
-          entry('🖥', '共享屏幕', () => chooseShared(room)),
-          entry('🔗', `复制会议号 ${code}`, () => copyMeetingCode(code)),
-        ])}
-      </div>`,
+      note(`参会人 ${members.length} 人${showsDemo() ? '' : '（仅为纪要名单，未连线）'}`),
+      members.length ? rows(members.map((name) => memberRow(room, name))) : nothing,
+      rows([
+        entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => invite(room)),
+        entry('💬', '会议内聊天', () => openChat(room)),
+        entry('🎤', room.captions.on ? '关闭语音识别（实时字幕）' : '语音识别 · 实时转文字', () =>
+          room.captions.toggle(),
+        ),
+        entry('🖥', '共享屏幕', () => chooseShared(room)),
+        entry('🔗', `复制会议号 ${code}`, () => copyMeetingCode(code)),
+      ]),
       button('关闭', self.close),
     ]),
   )
@@ -88,10 +86,10 @@ function memberRow(room: RunningMeeting, name: string) {
     icon: face('', name),
     title: name,
     mark: muted ? tag('已静音', 'red') : nothing,
-    end: html`<span class="buttons">
-      ${showsDemo() ? button(muted ? '取消静音' : '静音', mute, muted ? 'small' : 'small danger') : nothing}
-      ${button('移出', remove, 'small')}
-    </span>`,
+    end: links(
+      showsDemo() && button(muted ? '取消静音' : '静音', mute, muted ? 'small' : 'small danger'),
+      button('移出', remove, 'small'),
+    ),
   })
 }
 

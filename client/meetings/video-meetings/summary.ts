@@ -1,16 +1,17 @@
 /** The summary of a meeting: its minutes to read, correct, copy, make a picture of, and take to-dos from. */
 import { html, nothing } from 'lit-html'
-import { actions, button, link, type View, toast } from '../../kit/page'
+import { actions, button, link, spread, type View, toast } from '../../kit/page'
 import { ymdHM } from '../../kit/dates'
 import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
 import { endCopy, typing } from '../../kit/half-written'
 import { copyText } from '../../kit/links'
+import { kpi, kpisInLine } from '../../kit/records'
 import { randomId } from '../../kit/random'
 import { myName, companyName, BRAND } from '../../shell/session/user'
 import { clockText } from '../../../api/times'
-import { reportFigures, reportHead } from '../on-device/call-controls'
+import { reportHead } from '../on-device/call-controls'
 import { store } from '../on-device/records'
 import { SUMMARIES, type Meeting, MEETINGS, type Summary } from './meetings'
 import { type Said, smartMinutes } from './minutes'
@@ -18,7 +19,6 @@ import { addTodos } from './to-dos'
 import { firstLetters } from '../../../api/texts'
 import { showsDemo } from '../../shell/storage/lists'
 import { Poster, POSTER_WIDTH } from '../on-device/poster'
-import './meetings.css'
 
 /** Makes, stores and shows the summary of a meeting that has just ended. */
 export function summarise(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
@@ -35,7 +35,7 @@ export function summarise(meeting: Meeting, dur: number, files: string[], chat: 
   MEETINGS.save()
   showMinutes(meeting, summary, {
     heading: '会议已结束',
-    figures: reportFigures(['时长', clockText(dur)], ['参会人', members.length], ['聊天', chat.length]),
+    figures: kpisInLine(kpi('时长', clockText(dur)), kpi('参会人', members.length), kpi('聊天', chat.length)),
     copy: '复制',
     more: (box) => button('加入待办', () => (box.close(), addTodos(title, todos)), 'main'),
   })
@@ -104,18 +104,21 @@ function showMinutes(
     (self) => [
       reportHead('📝', heading, meeting.title),
       figures,
-      html`<textarea
+      html`<div class="field">
+        <textarea
           id="${entry.id}-text"
-          class="record-text ${figures ? '' : 'tall'}"
+          rows=${figures ? 9 : 15}
           aria-label="会议纪要"
           ?readonly=${!editing}
           .value=${typed(text)}
           @input=${type}
         ></textarea>
-        <div class="minutes-tools">
-          ${link('✎ 编辑修正', toggleEditing)} ${unsaved ? button('保存修改', save, 'small main') : nothing}
-          ${link('🖼 生成图片', () => summaryPoster(meeting, summary.txt))}
-        </div>`,
+      </div>`,
+      spread(
+        link('✎ 编辑修正', toggleEditing),
+        unsaved ? button('保存修改', save, 'small main') : nothing,
+        link('🖼 生成图片', () => summaryPoster(meeting, summary.txt)),
+      ),
       actions(
         html`<button class="btn" autofocus @click=${self.leave}>关闭</button>`,
         button(copy, () => copyText(summary.txt, '会议纪要已复制', '请长按文本手动复制')),
