@@ -1,11 +1,10 @@
 /** What announcements and posts have in common: their pins, and the pictures and files that they carry. */
-import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { Attached } from '../../api/messaging/attachments'
 import { backendAddress } from '../kit/backend'
 import { downloadContent } from '../kit/file-kinds'
 import { chooseFiles } from '../kit/files'
-import { button, link } from '../kit/page'
+import { button, link, spread } from '../kit/page'
 import { apiPost, settled } from '../shell/requests/rest'
 import { here, leaving } from '../shell/routing/routing'
 import { isTooLarge, uploadData } from './uploads'
@@ -68,12 +67,10 @@ function previewAddress(file: File) {
   return address
 }
 
-export function attachedFiles(files: readonly Attached[]) {
-  return files.map(
-    ({ name, url, size }) =>
-      html`<p class="attached">
-        <span>📎 ${name} <small>${size}</small></span>
-        ${link('下载', () => downloadContent({ name, objUrl: backendAddress(url) }))}
-      </p>`,
+export const attachedFiles = (files: readonly Attached[]) =>
+  files.map(({ name, url, size }) =>
+    spread(
+      `📎 ${name} ${size}`,
+      link('下载', () => downloadContent({ name, objUrl: backendAddress(url) })),
+    ),
   )
-}

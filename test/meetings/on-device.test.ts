@@ -16,7 +16,7 @@ async function atMessages(company = COMPANY) {
   const page = await house.open({ size: 'desktop' })
   await signIn(page, 'admin', company)
   await openTab(page, '消息')
-  await page.waitForSelector('.chat-ways')
+  await page.waitForSelector('.tile:has-text("通话")')
   return page
 }
 

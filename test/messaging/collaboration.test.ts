@@ -298,7 +298,7 @@ test('a worker posts a picture and writes a log; a colleague likes, comments and
 
   await tap(boss, '员工社区')
   await boss.locator('mark', { hasText: '@沈海棠' }).waitFor()
-  await boss.waitForFunction(() => document.querySelector<HTMLImageElement>('.feed-post img')?.naturalWidth)
+  await boss.waitForFunction(() => document.querySelector<HTMLImageElement>('.carried')?.naturalWidth)
   await tap(boss, '🤍 0')
   await boss.getByText('❤️ 1').waitFor()
   await tap(boss, '💬 0')

@@ -8,6 +8,7 @@ import {
   actions,
   adding,
   button,
+  buttons,
   link,
   ways,
   callout,
@@ -15,6 +16,7 @@ import {
   panel,
   empty,
   notes,
+  stack,
   type View,
   dotted,
 } from '../../kit/page'
@@ -92,16 +94,20 @@ export async function vAnnDetail(id: number) {
     { back: TO_LIST, title, sub: byline(announcement) },
     publication(announcement, announcement.maySchedule),
     panel([
-      html`<p class="written">${body}</p>`,
-      imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
+      html`<p class="lines">${body}</p>`,
+      imgUrl ? html`<img class="carried" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
     ]),
-    files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
+    files.length ? card(`附件（${files.length}）`, stack(...attachedFiles(files))) : nothing,
     panel(
-      html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
-        <div class="buttons">
-          ${may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement) ? pinButton(top, () => togglePin(announcement)) : nothing}
-          ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
-        </div>`,
+      stack(
+        html`<p>已读 ${reads.length} 人：${reads.join('、') || '—'}</p>`,
+        buttons(
+          may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement)
+            ? pinButton(top, () => togglePin(announcement))
+            : nothing,
+          needRead && isRead ? tag('✅ 已读', 'green') : nothing,
+        ),
+      ),
     ),
     awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
     awaitsMe ? actionBar(button('✅ 确认已读', () => confirm(id), 'main')) : nothing,

@@ -74,7 +74,7 @@ export async function vAnnEdit(templateId?: number) {
       card('📎 附件（制度文件、PDF、表格等）', [
         button('+ 选择文件', () => chosen.pickFiles(), 'small'),
         note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
-        files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
+        files.map((file) => note(`📎 ${file.name} (${sizeText(file)})`)),
       ]),
       section('', fields.fields('scheduled', 'when', 'top', 'needRead')),
       actionBar(button('发布', submit, 'main')),

@@ -6,7 +6,7 @@ import { shortTime } from '../../../api/times'
 import { button, empty } from '../../kit/page'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { progress, tag, row, rows } from '../../kit/records'
+import { progress, tag, tinted, row, rows } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
 import { logAudit } from '../../shell/session/audit'
 import { reach } from '../../shell/requests/reach'
@@ -14,7 +14,6 @@ import { loaded, ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw, to } from '../../shell/routing/routing'
 import { byline, titleOf, TO_LIST } from './words'
-import '../collaboration.css'
 
 const statisticsReach = reach(50)
 
@@ -45,11 +44,7 @@ function figuresRow(figures: ReadFigures) {
       byline(figures),
       html`已读 ${read}/${targets}（范围：${scope}） ${tag(`${rate}%`, colour)}`,
       progress(rate, 100, colour),
-      open
-        ? html`<span class="unread-names"
-            >未读 ${open} 人：${names}${open > unread.length ? ' 等' : ''}</span
-          >`
-        : '✅ 全员已读',
+      open ? tinted(`未读 ${open} 人：${names}${open > unread.length ? ' 等' : ''}`, 'red') : '✅ 全员已读',
     ],
     buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small main'),
   })

@@ -5,7 +5,7 @@ import { splitAtMentions } from '../../../api/messaging/mentions'
 import type { Post } from '../../../api/messaging/community'
 import { shortTime } from '../../../api/times'
 import { backendAddress } from '../../kit/backend'
-import { busy, button, empty, locked, toast } from '../../kit/page'
+import { busy, button, buttons, card, empty, locked, note, stack, toast } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
@@ -95,28 +95,26 @@ function postCard(feed: Feed, post: Post) {
   const { id, name, top, text, files, isLiked, likes, comments } = post
   const isOpen = feed.boxes.get(id) ?? comments.length > 0
   const toggleComments = () => (feed.boxes.set(id, !isOpen), draw(feed))
-  return html`<article class="card feed-post" data-record=${id}>
-    <header>
-      ${avatar({ name })}
-      <div>
-        <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
-        <p>${origin(post)}</p>
-      </div>
-      ${ifMay(
-        { role: 'manager', module: 'chat', edit: true },
-        pinButton(top, () => topPost(feed, post)),
-      )}
-    </header>
-    <p class="written">${withMentions(text)}</p>
-    ${attachedFiles(files)} ${mediaOf(post)}
-    <div class="buttons">
-      <span class=${isLiked ? 'liked' : ''}
-        >${may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(feed, post), 'small') : `❤️ ${likes}`}</span
-      >
-      ${button(`💬 ${comments.length}`, toggleComments, 'small')}
-    </div>
-    ${isOpen ? commentBox(feed, post) : nothing}
-  </article>`
+  const like = () => likePost(feed, post)
+  return card(
+    [avatar({ name }), name, top ? tag('📌 置顶', 'amber') : nothing],
+    stack(
+      note(origin(post)),
+      html`<p class="lines">${withMentions(text)}</p>`,
+      attachedFiles(files),
+      mediaOf(post),
+      buttons(
+        may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, like, 'small') : `❤️ ${likes}`,
+        button(`💬 ${comments.length}`, toggleComments, 'small'),
+      ),
+      isOpen ? commentBox(feed, post) : nothing,
+    ),
+    ifMay(
+      { role: 'manager', module: 'chat', edit: true },
+      pinButton(top, () => topPost(feed, post)),
+    ),
+    id,
+  )
 }
 
 const likePost = (feed: Feed, { id, isLiked }: Post) =>
@@ -133,12 +131,12 @@ function commentBox(feed: Feed, { id, comments }: Post) {
     event.preventDefault()
     void busy(event.submitter, () => addComment(feed, id))
   }
-  return html`<div class="comments">
-    ${comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`)}
-    ${comments.length ? nothing : html`<p><small>还没有评论</small></p>`}
-    ${ifMay(
+  return [
+    comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`),
+    comments.length ? nothing : note('还没有评论'),
+    ifMay(
       'chat.edit',
-      html`<form @submit=${submit}>
+      html`<form class="search-line" @submit=${submit}>
         <input
           class="search"
           placeholder="写评论…"
@@ -149,8 +147,8 @@ function commentBox(feed: Feed, { id, comments }: Post) {
         />
         <button class="btn main">发送</button>
       </form>`,
-    )}
-  </div>`
+    ),
+  ]
 }
 
 function addComment(feed: Feed, id: number) {
@@ -172,7 +170,7 @@ function withMentions(text: string) {
 function mediaOf({ media }: Post) {
   if (!media) return nothing
   const { type, name, url } = media
-  if (!url) return html`<p class="attached">${type === 'video' ? '🎬 视频' : '🖼 图片'}：${name}</p>`
+  if (!url) return note(`${type === 'video' ? '🎬 视频' : '🖼 图片'}：${name}`)
   const address = backendAddress(url)
   return type === 'video'
     ? html`<video class="carried" src=${address} controls playsinline preload="metadata"></video>`

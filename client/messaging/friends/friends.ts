@@ -9,7 +9,6 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../shell/routing/routing'
 import { avatar } from '../avatar'
 import '../chats/list/chat-list.css'
-import '../collaboration.css'
 
 const toList = (): Promise<void> => show('vFriendList')
 
@@ -58,7 +57,7 @@ export async function vMyQr() {
   const [me] = await ready([], apiGet('/friend/qr'))
   drawPage(
     { back: ['返回', toList], title: '我的二维码' },
-    html`<section class="card friend-card">
+    html`<section class="card empty friend-card">
       ${qrCanvas(me.code, 210)} <b>${me.name}</b> ${placeOf(me)}
       ${me.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
       <p class="note">对方用「扫一扫」扫此码即可加我为好友</p>
@@ -83,8 +82,8 @@ export async function vFriendAdd(scanned: string) {
   }
   drawPage(
     { title: '添加好友' },
-    html`<section class="card friend-card">
-      ${avatar({ name: person.name })}
+    html`<section class="card empty">
+      <div>${avatar({ name: person.name })}</div>
       <b>${person.name} ${person.realname ? tag('已实名', 'green') : nothing}</b>
       ${placeOf(person)} ${next[person.relation]}
     </section>`,

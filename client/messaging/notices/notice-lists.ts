@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
 import { button, link, card, empty, note, page, type View } from '../../kit/page'
-import { tag, row, rows } from '../../kit/records'
+import { tag, tinted, row, rows } from '../../kit/records'
 import { reach } from '../../shell/requests/reach'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -77,7 +77,7 @@ function serverNoticeRow(notice: ServerNotice) {
       title: titleWithSign(notice),
       text: [
         html`<span class="lines">${content}</span>`,
-        html`${noticeTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
+        html`${noticeTime(created_at)} ｜ ${is_read ? '已读' : tinted('未读', 'red')}`,
       ],
       edge: is_read ? undefined : 'red',
       open: is_read && !subject ? undefined : () => readAndOpen(id, subject),
@@ -143,9 +143,8 @@ function noticeRow({ at, text, type, record, to, read }: Notice, position: numbe
   const subject = subjectOf(type, record)
   return html`<div class="notice ${read ? 'read' : ''}">
     ${row({
-      title: html`${read ? nothing : html`<i class="new" aria-label="未读"></i>`}${text}`,
-      text: html`${at}${to ? ` ｜ 接收：${to}` : ''} ｜
-        <span class=${read ? 'good' : 'bad'}>${read ? '已读' : '未读'}</span>`,
+      title: text,
+      text: html`${at}${to ? ` ｜ 接收：${to}` : ''} ｜ ${read ? '已读' : tinted('未读', 'red')}`,
       edge: read ? undefined : edgeOf(type),
       open: read && !subject ? undefined : () => open(position, subject),
     })}

@@ -13,7 +13,6 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { chosenHere, drawPage, newest, redraw, show } from '../../shell/routing/routing'
 import { WORK_LOG_FIELDS } from './template'
-import '../collaboration.css'
 
 const SPAN = 50
 
@@ -56,7 +55,7 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
   return row({
     title: dept ? `${name} · ${dept}` : name,
     text: [
-      html`<span class="two-lines">${values.done?.slice(0, 60)}</span>`,
+      values.done?.slice(0, 60),
       `工时 ${values.hours || '—'} h${hasDifficulty(values) ? ' · ⚠️ 有困难' : ''}`,
     ],
     end: shortDay(date),
@@ -77,7 +76,7 @@ export async function vWorklogView(id: number) {
       sub: html`${dept} · ${shortDay(date)}${values.hours ? ` · 工时 ${values.hours}h` : ''}`,
     },
     Object.entries(labels).map(([key, label]) =>
-      values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
+      values[key] ? card(label, html`<p class="lines">${values[key]}</p>`) : nothing,
     ),
     hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
   )

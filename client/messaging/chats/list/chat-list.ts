@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
-import { button, link, callout, card, empty, locked, type View, toast } from '../../../kit/page'
+import { button, link, callout, card, empty, fold, locked, panel, type View, toast } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { type Layer, layer, menu } from '../../../kit/dialogs'
-import { upTo99, tag, row, tapped, tiles } from '../../../kit/records'
+import { upTo99, tag, tinted, row, tapped, tiles } from '../../../kit/records'
 import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
 import { leading } from '../../../shell/words/hints'
 import { may, whyNot } from '../../../shell/session/user'
@@ -53,14 +53,14 @@ function draw() {
           newestNotices(),
           circulatedCards(draw),
           approvalChatItem(),
-          mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
+          mayRead ? chatList() : locked(whyNot('chat.view')),
         ],
   )
 }
 
 function ways() {
-  return html`<section class="card chat-ways">
-    ${tiles([
+  return panel(
+    tiles([
       { icon: '📞', label: '通话', open: () => show('vCallLog') },
       { icon: '📺', label: '直播记录', open: () => show('vLiveLog') },
       { icon: '📅', label: '视频会议', open: () => show('vMeeting') },
@@ -68,8 +68,8 @@ function ways() {
       { icon: '🏢', label: '同事聊天', open: to('vCorpChats'), module: 'chat' },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
       { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
-    ])}
-  </section>`
+    ]),
+  )
 }
 
 const SECTIONS = [
@@ -93,20 +93,16 @@ function chatList(): View {
     const chats = ordered.filter(isIn)
     if (!chats.length) return nothing
     const unread = sum(chats, (chat) => chat.unread)
-    return html`<section>
-      <button class="fold-head" aria-expanded=${!folded[key]} @click=${() => toggleSection(key)}>
-        <i>›</i
-        >${title}<span>${chats.length}</span>${unread ? html`<b>${upTo99(unread)} 条未读</b>` : nothing}
-      </button>
-      ${folded[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
-    </section>`
+    return fold(
+      [`${title} ${chats.length}`, unread ? tag(`${upTo99(unread)} 条未读`, 'red') : nothing],
+      html`<div class="rows">${chats.map(chatRow)}</div>`,
+      !folded[key],
+      (isOpen) => {
+        folded[key] = !isOpen
+        device.write('ly_chatfold', folded)
+      },
+    )
   })
-}
-
-export function toggleSection(key: Section) {
-  folded[key] = !folded[key]
-  device.write('ly_chatfold', folded)
-  draw()
 }
 
 const MISSED = /未接来电|对方已拒绝|无人接听|已挂断/
@@ -121,8 +117,8 @@ function chatRow(chat: Chat) {
         <small>${type === '单聊' ? type : `${type} · ${members}人`}</small>
         ${atMe ? tag('@我', 'red') : nothing}${unread ? tag('新消息', 'blue') : nothing}${muted ? '🔕' : nothing}</b
       >
-      <p class=${MISSED.test(last) ? 'missed' : ''}>
-        ${draft?.trim() ? html`<span class="bad">[草稿]</span> ${draft}` : last}
+      <p>
+        ${draft?.trim() ? html`<span class="bad">[草稿]</span> ${draft}` : MISSED.test(last) ? tinted(last, 'red') : last}
       </p>
     </div>
     <span class="end num">
@@ -147,7 +143,7 @@ export function chatMenu(chat: Chat) {
     toast(done)
     draw()
   }
-  menu(html`${avatar(chat)} <b>${name}</b>`, [
+  menu(name, [
     pinned
       ? ['📌 取消置顶', set({ pinned: false }, '已取消置顶')]
       : ['📍 置顶会话', set({ pinned: true }, '已置顶')],
