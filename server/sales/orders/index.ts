@@ -14,6 +14,7 @@ import { materialOfChainWork } from './chain/unused-material'
 import { invoices, waitingInvoices } from './receivables/invoices'
 import { findGoods, goodsOutside, missGoods, outsideUndo } from './chain/lost-goods'
 import { mrp, planTables, endShortage } from './materials/mrp'
+import { isProduct } from './materials/product-bills'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './receivables/payments'
@@ -69,6 +70,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsBack: [findGoods],
     handedOut: [soldGoods, goodsOutside],
     ordered: [endShortage],
+    productKnown: [isProduct],
     undo: [returnUndo, repairedUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
     sent: [sentGoods],

@@ -11,6 +11,7 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { declared, trimmed } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { heard } from '../../base/hears'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { checkedName } from '../../org/people'
@@ -18,8 +19,15 @@ import { vendorName, VENDORS } from './vendors'
 import { MATERIALS } from './materials'
 import { storePriced } from '../costs/prices'
 import { bookStock } from '../stock/stock'
-import { rowsOf, storeRow } from '../stock/rows'
+import { rowsOf, stockRowOf, storeRow } from '../stock/rows'
 import { keepWeight } from '../stock/weights'
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** Whether a product goes by this code that the stock may not know yet. */
+    productKnown(reading: InCompany, code: string): Promise<boolean>
+  }
+}
 
 const right = { module: 'wms', edit: true } as const
 
@@ -34,7 +42,7 @@ export const materials: Endpoints<MaterialsApi> = {
       const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
-      const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
+      const sku = await newCode(change)
       const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, cat, vendor })
       if (kg) await keepWeight(change, weighing({ sku, name, unit }, kg))
       // Only the demonstration makes up stock for a new material.
@@ -69,6 +77,15 @@ export const materials: Endpoints<MaterialsApi> = {
       return { name: edited.name }
     },
   },
+}
+
+/** The next code that no product has, as those of the products are typed. */
+async function newCode(change: InCompany) {
+  for (;;) {
+    const code = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
+    const products = await Promise.all(heard('productKnown').map((isKnown) => isKnown(change, code)))
+    if (!products.includes(true) && !(await stockRowOf(change, code))) return code
+  }
 }
 
 /** By its weight, paper in sheets can be bought by the ton. */

@@ -261,6 +261,20 @@ test('boards that a customer has ordered lie beside the own ones without making 
   expect(await costs()).toEqual([204, 102, 0])
 })
 
+test('a new material is never taken for a product whose code somebody has typed', async () => {
+  const { post, order, bill, chip } = await openFactory(742)
+  const next = (skip: number) => `P-0${Number(chip.slice(2)) + 5 + skip}`
+  // One is made and sent, one is only ordered, and one has only a bill.
+  const made = await order(next(0), 1, '台')
+  await post('/so/to-wo', { order_id: made.id })
+  await post('/wo/finish', { wo_id: 1, good_qty: 1, bad_qty: 0 })
+  await post('/so/deliver', { order_id: made.id })
+  await order(next(1), 1, '台')
+  await bill(next(2), chip, 1)
+  const paint = await post('/mat/save', material({ name: '油漆', unit: '公斤' }))
+  expect(paint).toEqual({ sku: next(3) })
+})
+
 test('another material closes a gap of a chain order, too', async () => {
   const { post, get, order, put, chip, resistor, shell, board } = await openFactory(738)
   const { id } = await order(board, 10, '片')

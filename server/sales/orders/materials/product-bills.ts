@@ -7,6 +7,7 @@ import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { inUnit } from '../../../../api/warehouse/units'
+import type { Hears } from '../../../base/hears'
 import { type InCompany, list } from '../../../base/lists'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
@@ -32,6 +33,11 @@ export const PRODUCT_BILLS = list('productBills', {
 export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[]>> {
   return groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code)
 }
+
+/** It has a bill, or somebody has ordered it. */
+export const isProduct: Hears['productKnown'] = async (reading, code) =>
+  (await billsOf(reading)).has(code) ||
+  (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
 
 type Product = Pick<OrderLine, 'product_code' | 'product_name'>
 
