@@ -9,7 +9,7 @@ import { overviews } from './hub/overviews'
 import { payments } from './hub/payments'
 import { prepayments } from './hub/prepayments'
 import { hubPrices } from './hub/prices'
-import { fillTheDemo, hubTables } from './hub/records'
+import { fillTheDemo, hubTables, reckonOrder } from './hub/records'
 import { unaskedPayments, waitingPayments, withdrawal } from './hub/waiting-payments'
 import { sentBackUndo, hubReturns } from './hub/returned-goods'
 import { arrivals, waitingReturns, arrivalUndo } from './orders/arrivals'
@@ -63,6 +63,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
   hears: {
     actsNext: [buyersActNext],
     documents: [replenishDocuments, purchaseDocuments],
+    priceTold: [reckonOrder],
     undo: [returnedUndo, arrivalUndo, sentBackUndo, receiptUndo],
     wanted: [purchaseReturns, hubReturns],
     weighed: [reweigh],

@@ -1,18 +1,25 @@
 /** What purchased goods have cost turns out to be something else: the price of their order was mistyped, or more was paid for them. */
 import { groupBy } from '../../../api/groups'
 import { round, sharedBy, toCents } from '../../../api/money'
+import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
-import { reckonOrder } from '../../purchasing/hub/records'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
 import { type Paper, standing } from './document-costs'
 import { awaitAgain, noteBought, shareInvoice, takeOver, toldOfMistake } from './invoiced'
 import { storePriced } from './prices'
 import type { More } from './repriced'
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** Invoices have told another price of what came for the purchase `no`. */
+    priceTold(change: InCompany, no: string): Promise<unknown>
+  }
+}
 
 interface Bought extends Omit<Correction, 'more' | 'never'> {
   purchase: string
@@ -104,7 +111,8 @@ async function retold(change: InCompany, doc: number, times: number, head: Head,
   for (const [sku, more] of shared.corrections) await correctCosts(change, { sku, more, summary })
   await postPurchase(change, { ...head, gained: shared.more, undoes: true })
   const more = anew ? await takeOver(change, doc, anew) : 0
-  for (const purchase of shared.purchases) await reckonOrder(change, purchase)
+  for (const purchase of shared.purchases)
+    for (const reckon of heard('priceTold')) await reckon(change, purchase)
   return { ...shared, more }
 }
 
