@@ -1,5 +1,5 @@
 /** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
@@ -194,12 +194,10 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
     kpis(kpi('本月营业额', `¥${month.amt}`), kpi('本月订单', month.n)),
     card(
       '近 14 天营业额',
-      html`<div class="shop-trend">
-        ${columns(
-          trend.map(({ d, amt }) => [d, amt]),
-          short,
-        )}
-      </div>`,
+      columns(
+        trend.map(({ d, amt }) => [d, amt]),
+        short,
+      ),
     ),
     card(
       '门店排行（本月）',

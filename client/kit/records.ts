@@ -183,6 +183,9 @@ export function tag(text: View, colour: Colour = 'gray'): TemplateResult {
   return html`<span class="tag ${hue(colour)}" .style=${hueStyle(colour)}>${text}</span>`
 }
 
+/** Chips, and small things beside them, in lines that wrap. */
+export const tags = (...list: View[]) => html`<span class="tags">${list}</span>`
+
 /** A figure in a colour; without one it looks like the text around it, as does a zero that warns of nothing. */
 export function toned(text: View, colour?: Colour | false): View {
   const isCalm = isZero(text) && colour !== 'red' && colour !== 'amber'
@@ -214,6 +217,11 @@ export function kpi(
     ><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}
   </div>`
+}
+
+/** A figure card that leads somewhere. */
+export function kpiWay(open: () => unknown, ...figure: Parameters<typeof kpi>): TemplateResult {
+  return html`<button type="button" class="kpi-way" @click=${tapped(open)}>${kpi(...figure)}</button>`
 }
 
 /** A percentage of `whole`; nothing was measured where there is no whole. */

@@ -19,10 +19,6 @@ export function named(text: View, isBest = false) {
   return html`<span class="wraps ${isBest ? 'pur-best' : ''}">${text}</span>`
 }
 
-/** One line with a text at each end. */
-export const pair = (left: View, right: View) =>
-  html`<span class="pur-pair"><span>${left}</span><span>${right}</span></span>`
-
 export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')

@@ -5,7 +5,7 @@ import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
 import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { actions, button, link, callout, card, type View, toast } from '../kit/page'
+import { actions, button, link, callout, card, type View, toast, spread } from '../kit/page'
 import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'
 import { seenOf } from '../kit/edits'
@@ -106,30 +106,24 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
 
 function shortages({ low_stock }: BatchAlerts) {
   if (!low_stock.length) return nothing
-  const lines = low_stock.slice(0, 6).map((each) => {
-    const { name, qty, safe_qty, unit } = each
-    return html`<span class="wms-batch"
-      ><span>${name}</span><span>现 ${qty} / 安全 ${safe_qty} ${unit}</span></span
-    >`
-  })
-  return callout(html`<b>⚠ 低于安全库存</b>${lines}`, 'red')
+  const lines = low_stock
+    .slice(0, 6)
+    .map(({ name, qty, safe_qty, unit }) => spread(name, `现 ${qty} / 安全 ${safe_qty} ${unit}`))
+  return callout([html`<b>⚠ 低于安全库存</b>`, lines], 'red')
 }
 
 function materialRow(batches: Batch[]) {
   const { mat_name, sku, unit } = batches[0]!
   return row({
-    title: html`<span class="wms-batch"
-      ><span>${mat_name || sku} <small class="note">${sku}</small></span
-      >${fmt(sum(batches, ({ qty }) => qty))} ${unit}</span
-    >`,
-    text: batches.map(
-      (batch) =>
-        html`<span class="wms-batch">
-          <code>${batch.batch_no}</code>
-          <span>${priced(batch)}</span>
-          <span>${placeOf(batch)}</span>
-          ${batch.expired ? tag('已过期', 'red') : batch.expiring ? tag(`${batch.exp_days}天到期`, 'amber') : nothing}
-        </span>`,
+    title: html`${mat_name || sku} <small class="note">${sku}</small>`,
+    end: html`<b>${fmt(sum(batches, ({ qty }) => qty))} ${unit}</b>`,
+    text: batches.map((batch) =>
+      spread(
+        html`<code>${batch.batch_no}</code>`,
+        priced(batch),
+        placeOf(batch),
+        batch.expired ? tag('已过期', 'red') : batch.expiring && tag(`${batch.exp_days}天到期`, 'amber'),
+      ),
     ),
   })
 }

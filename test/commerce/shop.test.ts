@@ -210,9 +210,9 @@ test('a shop is kept up: a product is edited, given a picture and exported while
 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '上传')])
   await chooser.setFiles('client/public/icons/icon-192.png')
-  await expect.poll(() => page.inputValue('.shop-picture input')).toMatch('/api/files/')
+  await expect.poll(() => page.inputValue('input[aria-label="图片地址"]')).toMatch('/api/files/')
   await tap(page, '保存修改')
-  await page.waitForSelector('.shop-thumb')
+  await page.waitForSelector('.row .lead img')
   expect(await product()).toMatchObject({ stock: 8 })
   await tap(page, '导到平台')
   const [download] = await Promise.all([page.waitForEvent('download'), tap(page, '京东')])

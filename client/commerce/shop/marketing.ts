@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
-import { button, link, callout, card, type View, dotted } from '../../kit/page'
+import { button, link, callout, card, type View, dotted, stack } from '../../kit/page'
 import { askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { row, rows, tinted } from '../../kit/records'
+import { row, rows, tinted, kpi, kpis } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
@@ -42,13 +42,7 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
   return {
     load: () => together(apiGet('/shop/admin/coupons'), apiGet('/shop/admin/members')),
     content: ([coupons, members]) => [
-      ifMay(
-        'shop.edit',
-        card(
-          '🔍 到店核销',
-          html`<div class="stacked shop-code">${counter.view('核销', redeem)}${result}</div>`,
-        ),
-      ),
+      ifMay('shop.edit', card('🔍 到店核销', stack(counter.view('核销', redeem), result))),
       card(
         '🎁 优惠券',
         rows(coupons, couponRow, may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券'),
@@ -122,10 +116,7 @@ export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
   return {
     load: () => apiGet('/shop/admin/reviews'),
     content: ({ avg, count, list }) => [
-      html`<div class="kpi stacked shop-middle">
-        <strong>${avg}</strong>${stars(avg)}
-        <p>共 ${count} 条评价</p>
-      </div>`,
+      kpis(kpi(stars(avg), avg, '', `共 ${count} 条评价`)),
       rows(list, reviewRow, '还没有评价'),
     ],
   }

@@ -48,7 +48,7 @@ export function pictureField(label: string, value = '') {
     label,
     value,
     (address, change) =>
-      html`<div class="shop-picture">
+      html`<div class="search-line">
         <input
           aria-label=${label}
           .value=${typed(address)}

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { UNLIMITED } from '../../../api/commerce/rules'
 import { editOf } from '../../../api/edits'
-import { actions, button, callout, card, notes, type View, toast } from '../../kit/page'
+import { actions, button, callout, card, notes, type View, toast, stack } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { qrCanvas } from '../../kit/qr'
@@ -141,10 +141,7 @@ export function firstProducts(opening: Opening, wizard: Wizard) {
 export function share({ shop }: Opening, close: () => void) {
   const address = shopAddress(shop!.slug)
   return [
-    html`<div class="stacked shop-middle">
-      ${qrCanvas(address, 150)}
-      <p class="shop-address">${address}</p>
-    </div>`,
+    stack(qrCanvas(address, 150), html`<p class="shop-address">${address}</p>`),
     button('📋 复制店铺链接', () => copyText(address, '链接已复制', '请长按链接手动复制')),
     card(
       '接下来可以做',

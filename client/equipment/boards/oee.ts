@@ -1,12 +1,12 @@
 /** The plant's overall equipment effectiveness, as the back end works it out. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
 import { shortDay } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { adding, card, empty, notes } from '../../kit/page'
+import { adding, card, empty, notes, panel, stack, spread } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, tag, toned, row, rows } from '../../kit/records'
+import { barRow, fmt, tag, toned, row, rows, kpi, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { myUser, ifMay } from '../../shell/session/user'
@@ -64,18 +64,19 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard) {
 function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFigures) {
   const { grade, colour } = gradeOf(oee, '世界级')
   const isKnown = plan_h > 0
-  return html`<section class="card oee-summary">
-    <div>
-      <p>综合 OEE（近 ${days} 天）</p>
-      <strong>${isKnown ? `${oee}%` : '—'}</strong>
-      <p>${isKnown ? [tag(grade, colour), ` · 运行 ${run_h}h / 计划 ${plan_h}h`] : '没有运行时长'}</p>
-    </div>
-    <div>
-      <p>产量 ${figuresText(output)}</p>
-      <p>良品 ${figuresText(good)}</p>
-      <p>不良 ${figuresText(bad)}</p>
-    </div>
-  </section>`
+  return panel(
+    stack(
+      kpis(
+        kpi(
+          `综合 OEE（近 ${days} 天）`,
+          isKnown ? oee : '—',
+          isKnown && '%',
+          isKnown ? [tag(grade, colour), ` · 运行 ${run_h}h / 计划 ${plan_h}h`] : '没有运行时长',
+        ),
+      ),
+      spread(`产量 ${figuresText(output)}`, `良品 ${figuresText(good)}`, `不良 ${figuresText(bad)}`),
+    ),
+  )
 }
 
 function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures) {

@@ -36,4 +36,4 @@ export function wayToRepair(
 }
 
 /** A sentence in a table's cell. */
-export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
+export const wrapped = (text: string) => html`<span class="wraps">${text}</span>`

@@ -12,7 +12,7 @@ import {
 import { inLargeUnit, roughYuan } from '../../../api/money'
 import { adding, button, link, links, step, ways, callout, card, notes } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { fmt, kpi, kpis, tag, row, rows, tiles } from '../../kit/records'
+import { fmt, kpi, kpis, tag, row, rows, tiles, kpiWay } from '../../kit/records'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
 import { begunBy, ifMay } from '../../shell/session/user'
@@ -98,9 +98,7 @@ function drawHome() {
       kpi('设备总值', ...inLargeUnit(valueOf(DEVICES)), '全厂资产'),
       kpi('装机功率', fmt(powerOf(DEVICES)), 'kW', '全厂合计'),
     ),
-    DEVICES.length
-      ? card('按设备分类', html`<div class="kpis">${categories().map(categoryCard)}</div>`)
-      : nothing,
+    DEVICES.length ? card('按设备分类', kpis(categories().map(categoryCard))) : nothing,
     rows([
       row({
         title: '📺 设备状态看板',
@@ -108,7 +106,7 @@ function drawHome() {
         open: () => show('vEquipBoard'),
       }),
     ]),
-    card('功能中心', html`<div class="dev-tiles">${functions()}</div>`),
+    card('功能中心', functions()),
     notes(
       '设备状态：运行 / 待机 / 待检 / 故障 / 维修中 / 停用',
       '点检异常或扫码报修后设备自动转「故障」，产线联动停机维护',
@@ -123,10 +121,13 @@ function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
     // The table that the tap has filtered stands far above.
     document.querySelector('#devFilters')?.scrollIntoView({ block: 'center' })
   }
-  return html`<button class="kpi dev-category" @click=${choose}>
-    <span class="label">${categoryName({ cat })}</span><strong>${devices.length}<small> 台</small></strong>
-    <p>可用 ${devices.filter(isUsable).length} 台</p>
-  </button>`
+  return kpiWay(
+    choose,
+    categoryName({ cat }),
+    devices.length,
+    '台',
+    `可用 ${devices.filter(isUsable).length} 台`,
+  )
 }
 
 function functions() {

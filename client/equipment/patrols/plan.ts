@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
-import { actionBar, actions, adding, button, card, panel, empty, note } from '../../kit/page'
+import { actionBar, actions, adding, button, card, panel, empty, note, stack, notes } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -180,11 +180,10 @@ export async function vTplMgr() {
 }
 
 function typeCard(type: PatrolForm) {
-  const lines = type.items.map((item) => html`<p>· ${item}</p>`)
   return card(
     type.name,
-    [
-      html`<div class="notes patrol-items">${lines}</div>`,
+    stack(
+      notes(...type.items),
       ifMay(
         MANAGING,
         actions(
@@ -192,7 +191,7 @@ function typeCard(type: PatrolForm) {
           button('删除类型', () => deleteForm(type), 'small danger'),
         ),
       ),
-    ],
+    ),
     `${type.items.length} 项`,
   )
 }

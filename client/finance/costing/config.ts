@@ -119,11 +119,10 @@ function editor({ config, diff }: Loaded, draw: () => void) {
     options: readonly Option<(typeof picked)[Field]>[],
   ) {
     const advised: typeof picked = { ...picked, ...PRESETS[chosenIndustry()] }
-    const look = name === 'meter_unit' ? { tiled: true } : { advised: advised[name] }
     return card(
       title,
       stack(
-        choices(title, options, picked[name], pick(name), look),
+        choices(title, options, picked[name], pick(name), name === 'meter_unit' ? undefined : advised[name]),
         diff.includes(name)
           ? callout(`⚠ 已自定义（行业推荐：${nameOf(options, advised[name])}）`, 'amber')
           : nothing,
@@ -141,14 +140,14 @@ function editor({ config, diff }: Loaded, draw: () => void) {
     card(
       '损耗设置',
       stack(
-        choices('损耗设置', LOSS_MODES, picked.loss_mode, pick('loss_mode'), { tiled: true }),
+        choices('损耗设置', LOSS_MODES, picked.loss_mode, pick('loss_mode')),
         sideBySide(figures.fields('loss_single', 'loss_start', 'loss_process', 'loss_running')),
       ),
     ),
     card(
       '月末在产品',
       stack(
-        choices('月末在产品', WIP_METHODS, picked.wip_method, pick('wip_method'), { tiled: true }),
+        choices('月末在产品', WIP_METHODS, picked.wip_method, pick('wip_method')),
         figures.fields('energy_price', 'from'),
       ),
     ),

@@ -86,7 +86,7 @@ const sheetRow = (cost: CostSheet) =>
       `${cost.product_code} · 数量 ${cost.qty}`,
       `材料 ${fmt(cost.mat_cost)} · 人工 ${fmt(cost.labor_cost)} · 制费 ${fmt(cost.oh_cost)} · 合计 ${fmt(cost.total_cost)}`,
     ],
-    end: html`<b class="cost-unit">${yuan(cost.unit_cost)}</b>单位成本`,
+    end: html`<b>${yuan(cost.unit_cost)}</b><br />单位成本`,
   })
 
 function openTrial(products: Products, period: string) {

@@ -6,7 +6,7 @@ import type { Step } from '../../../api/finance/costing/config'
 import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costing/segments'
 import { round, yuan } from '../../../api/money'
-import { button, callout, panel, empty, note, type View } from '../../kit/page'
+import { button, callout, panel, empty, note, type View, card, facts, stack } from '../../kit/page'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/records'
 import { FULL_COST } from '../../production/orders/fields-and-marks'
 import { begunBy, ifMay, may } from '../../shell/session/user'
@@ -63,7 +63,7 @@ export function vOpFlow(wo_no: string) {
           '一条线连续走料 → 段末才出半成品 → 质检合格 → 转下一条线。段内工步不单独报工，成本按段摊销。',
         ),
         segs.length
-          ? html`<div class="cost-segments">${cards}</div>`
+          ? html`<div class="two">${cards}</div>`
           : empty(
               '还没有产线和工序',
               begunBy('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small main')),
@@ -102,15 +102,19 @@ function segmentCard(
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
   const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
-  return html`<section class="card cost-segment ${colour}" data-record=${seg_no}>
-    <h2>
-      ${tag(`段${seg_no}`, 'blue')}${seg_name}<span class="more">${tag(qc_status ?? '未开始', colour)}</span>
-    </h2>
-    <div>${steps.map((step, at) => stepLine(step, at, steps, made))}</div>
-    ${cost ? costBox(steps, made, cost) : nothing}
-    ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)} ${undo}`) : nothing}
-    ${dueAction(segment, made, report)}
-  </section>`
+  return card(
+    [tag(`段${seg_no}`, 'blue'), seg_name],
+    stack(
+      html`<div>${steps.map((step, at) => stepLine(step, at, steps, made))}</div>`,
+      cost ? costBox(steps, made, cost) : nothing,
+      segment.done
+        ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)} ${undo}`)
+        : nothing,
+      dueAction(segment, made, report),
+    ),
+    tag(qc_status ?? '未开始', colour),
+    seg_no,
+  )
 }
 
 function stepLine(step: Step, at: number, steps: Step[], made: string) {
@@ -129,11 +133,14 @@ function costBox(
 ) {
   const { kW, men } = ratingOf(steps)
   const digits = unit < 0.01 ? 4 : 2
-  return html`<div class="cost-box">
-    ${line('段功率 / 人数 / 时长', `${kW.toFixed(1)} kW · ${men} 人 · ${hours} h${hours_src === 'est' ? '(估)' : ''}`)}
-    ${line('料 / 工 / 费', `${yuan(material)} + ${yuan(labor)} + ${yuan(energy)} = ${yuan(total)}`)}
-    ${line('摊到单件', html`<b>¥${round(unit, digits).toFixed(digits)}</b> /${made}`)}
-  </div>`
+  return facts(
+    [
+      '段功率 / 人数 / 时长',
+      `${kW.toFixed(1)} kW · ${men} 人 · ${hours} h${hours_src === 'est' ? '(估)' : ''}`,
+    ],
+    ['料 / 工 / 费', `${yuan(material)} + ${yuan(labor)} + ${yuan(energy)} = ${yuan(total)}`],
+    ['摊到单件', html`<b>¥${round(unit, digits).toFixed(digits)}</b> /${made}`],
+  )
 }
 
 function dueAction(segment: Segment, made: string, report: () => void) {

@@ -6,13 +6,13 @@ import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
 import { tag } from '../../kit/records'
-import type { View } from '../../kit/page'
+import { spread, type View } from '../../kit/page'
 import { costsLocked } from '../../production/orders/fields-and-marks'
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
 
 export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
-  html`<div class="cost-line ${look}"><span>${name}</span><span>${figure}</span></div>`
+  html`<div class="cost-line ${look}">${spread(name, figure)}</div>`
 
 export const consumeOnlyTag = (shown: boolean) => (shown ? html` ${tag('纯消耗')}` : nothing)
 export const unpricedTag = (shown?: boolean) => (shown ? html` ${tag('无单价，未计入', 'amber')}` : nothing)
@@ -27,19 +27,19 @@ export function choices<Key extends string>(
   options: readonly Option<Key>[],
   chosen: NoInfer<Key>,
   choose: (key: Key) => unknown,
-  { advised, tiled }: { advised?: NoInfer<Key>; tiled?: boolean } = {},
+  advised?: NoInfer<Key>,
 ) {
   // A radio button that still is checked when it joins another group unchecks that group's own choice.
   return keyed(
     label,
-    html`<div class="cost-choices ${tiled ? 'tiled' : ''}" role="radiogroup" aria-label=${label}>
+    html`<div class="rows" role="radiogroup" aria-label=${label}>
       ${options.map(
         ({ k, n, d }) =>
-          html`<label>
+          html`<label class="row taps ${k === chosen ? 'on' : ''}">
             <input type="radio" name=${label} .checked=${live(k === chosen)} @click=${() => choose(k)} />
-            <span>
-              <b>${n}</b> ${k === advised ? tag('行业推荐', 'green') : nothing}
-              ${d ? html`<small>${d}</small>` : nothing}
+            <span class="main">
+              <b>${n}${k === advised ? tag('行业推荐', 'green') : nothing}</b>
+              ${d ? html`<p>${d}</p>` : nothing}
             </span>
           </label>`,
       )}

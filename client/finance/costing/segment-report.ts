@@ -3,13 +3,12 @@ import { html, nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { round } from '../../../api/money'
-import { callout, note, notes, type View, toast } from '../../kit/page'
+import { callout, note, notes, type View, toast, facts } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'
-import { line } from './lines-and-choices'
 
 export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number | undefined) {
   const { seg_no, seg_name, steps, checkpoint_seq } = segment
@@ -96,11 +95,12 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
   function laidOut() {
     return [
       note(`${steps.length} 个工步连续走料 · 段末出半成品`),
-      html`<div class="cost-box">
-        ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
-        ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} ${wo.unit}/h`)}
-        ${isWeb ? line('每件用纸', `${mpp} m/${wo.unit}`) : nothing}
-      </div>`,
+      facts(
+        ['段功率', `${kW.toFixed(1)} kW`],
+        ['配置人数', `${men} 人`],
+        isWeb ? ['走料速度', `${spd} m/min（瓶颈）`] : ['瓶颈节拍', `${spd} ${wo.unit}/h`],
+        ...(isWeb ? [['每件用纸', `${mpp} m/${wo.unit}`] as const] : []),
+      ),
       isWeb
         ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
         : [report.fields('good_qty'), report.fields('run_hours')],

@@ -1,4 +1,5 @@
 /** Sets costing up in six steps: the industry, three settings, the first line and its steps. */
+import { progress } from '../../kit/records'
 import { html, nothing } from 'lit-html'
 import {
   adviceOf,
@@ -110,9 +111,7 @@ function draw(wizard: Wizard) {
   const leave = force ? button('稍后再说', putOff, 'small') : button('退出', to('vCostCfg'), 'small')
   drawPage(
     { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },
-    html`<div class="cost-steps">
-      ${STEPS.map((_, at) => html`<i class=${at <= step ? 'blue' : ''}></i>`)}
-    </div>`,
+    progress(step + 1, STEPS.length),
     content(wizard),
     actionBar(
       step > 0 ? button('上一步', () => move(wizard, -1)) : nothing,
@@ -167,9 +166,7 @@ function unitStep(wizard: Wizard) {
   const { meter_unit } = wizard.settings
   return [
     note('产量主要按什么数？'),
-    choices('计量方式', UNITS, meter_unit, (meter_unit) => chooseSettings(wizard, { meter_unit }), {
-      tiled: true,
-    }),
+    choices('计量方式', UNITS, meter_unit, (meter_unit) => chooseSettings(wizard, { meter_unit })),
   ]
 }
 

@@ -103,7 +103,7 @@ function costRow(cost: WorkCost) {
       shares(...parts.map(([, percent, colour]) => [percent, colour] as const)),
       parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
-    end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,
+    end: html`<b>${yuan(cost.total_cost)}</b><br />工序`,
     open: () => openDetail(cost.wo_no),
   })
 }

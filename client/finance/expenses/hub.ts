@@ -17,10 +17,10 @@ import { yuan } from '../../../api/money'
 import { adding, button, link, callout, card, empty, spread, type View } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
-import { fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
+import { fmt, kpi, kpis, toned, row, rows, kpiWay, entrances, type Entrance } from '../../kit/records'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, type PlainScreen, show, to, redraw } from '../../shell/routing/routing'
+import { chosenHere, show, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
@@ -36,15 +36,15 @@ type Tab = (typeof BUDGET_TABS | typeof CLAIM_TABS)[number]
 const ELSEWHERE = { 采购付款: 'vPurchase', 发票台账: 'vInvoiceLedger', 工资发放: 'vSalary' } as const
 type Chip = Tab | keyof typeof ELSEWHERE
 
-const WAYS: [title: string, sub: string, screen: PlainScreen][] = [
-  ['🏢 固定资产', '台账 · 编号 · 折旧 · 盘点', 'vFinAssets'],
-  ['🧾 发票管理', '录入 · 查重 · 查验 · 入账', 'vFinInvoices'],
-  ['📤 销售发票', '开票申请 · 开具 · 红冲', 'vInvoices'],
-  ['🩺 数据体检', '导入期初 · 检测缺失项', 'vFinHealth'],
-  ['🧮 成本核算', 'BOM 展开 · 材料+人工+制造费用', 'vCostSheet'],
-  ['💰 应收账款', '账龄分析 · 信用额度 · 回款', 'vAR'],
-  ['📊 财务报表', '利润表 · 资产负债表 · 现金流量表 · 费用明细', 'vFinReport'],
-  ['📑 合同管理', '销售合同·对接 ERP 订单 ｜ 采购合同·对接仓库采购', 'vContractsHub'],
+const WAYS: Entrance[] = [
+  ['🏢', '固定资产', '台账 · 编号 · 折旧 · 盘点', () => show('vFinAssets')],
+  ['🧾', '发票管理', '录入 · 查重 · 查验 · 入账', () => show('vFinInvoices')],
+  ['📤', '销售发票', '开票申请 · 开具 · 红冲', () => show('vInvoices')],
+  ['🩺', '数据体检', '导入期初 · 检测缺失项', () => show('vFinHealth')],
+  ['🧮', '成本核算', 'BOM 展开 · 材料+人工+制造费用', () => show('vCostSheet')],
+  ['💰', '应收账款', '账龄分析 · 信用额度 · 回款', () => show('vAR')],
+  ['📊', '财务报表', '利润表 · 资产负债表 · 现金流量表 · 费用明细', () => show('vFinReport')],
+  ['📑', '合同管理', '销售合同·对接 ERP 订单 ｜ 采购合同·对接仓库采购', () => show('vContractsHub')],
 ]
 
 let shownTab: Tab = '预算执行'
@@ -96,9 +96,7 @@ export async function vCost(tab?: Tab): Promise<void> {
         figures(hub),
         alertPanel(hub),
         chipRow(hub),
-        html`<nav class="finance-ways" aria-label="财务">
-          ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
-        </nav>`,
+        entrances(...WAYS),
         tabBody(hub, view.most, () => ((view.most *= 2), redraw())),
       ]
     },
@@ -108,7 +106,7 @@ export async function vCost(tab?: Tab): Promise<void> {
 
 /** On a phone, a tab's content begins below the screen's edge. The page then moves up to the chips. */
 function revealTab() {
-  const ways = $('.finance-ways')
+  const ways = $('.entrances')
   if (ways && ways.getBoundingClientRect().bottom > innerHeight * 0.7)
     scrollBy({ top: ways.getBoundingClientRect().top - 120, behavior: 'smooth' })
 }
@@ -120,19 +118,19 @@ function figures({ book, claims, openTab }: Hub) {
   const { count, amt } = allWaiting(claims)
   const over = book.budgets.filter(isOver)
   const overNames = over.map(({ dept, item }) => dept + item).join('、')
-  const leading = (tab: Tab, figure: View) =>
-    html`<button class="kpi-tap" @click=${() => openTab(tab)}>${figure}</button>`
-  return html`<div class="expense-figures">
-    ${kpis(
-      kpi('本月费用', yuan(thisMonth), '', `预算执行 ${rateOf(total)}%`),
-      kpi('预算总额', yuan(total.budget), '', `余额 ${yuan(total.budget - total.used)}`),
-      leading('待审批', kpi('待审报销', count, '', yuan(amt), 'wn')),
-      leading(
-        '预算执行',
-        kpi('超预算项', over.length, '', overNames.slice(0, 14) || '全部受控', over.length ? 'dn' : 'ok'),
-      ),
-    )}
-  </div>`
+  return kpis(
+    kpi('本月费用', yuan(thisMonth), '', `预算执行 ${rateOf(total)}%`),
+    kpi('预算总额', yuan(total.budget), '', `余额 ${yuan(total.budget - total.used)}`),
+    kpiWay(() => openTab('待审批'), '待审报销', count, '', yuan(amt), 'wn'),
+    kpiWay(
+      () => openTab('预算执行'),
+      '超预算项',
+      over.length,
+      '',
+      overNames.slice(0, 14) || '全部受控',
+      over.length ? 'dn' : 'ok',
+    ),
+  )
 }
 
 function alertPanel({ book }: Hub) {

@@ -77,24 +77,22 @@ function figures({
   totals: { 采购发票: purchases, 费用发票: expenses, 无票报销: without },
   repeats,
 }: Ledger) {
-  return html`<div class="expense-figures">
-    ${kpis(
-      kpi(
-        '发票总数',
-        purchases.count + expenses.count,
-        '',
-        `采购 ${purchases.count} ｜ 费用 ${expenses.count}`,
-      ),
-      kpi(
-        '发票金额',
-        yuan(sum([purchases.amt, expenses.amt])),
-        '',
-        isDemoCompany() ? '已验真入账' : '付款时入账',
-      ),
-      kpi('无票报销', without.count, '', `${yuan(without.amt)} 需特批`, 'wn'),
-      kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
-    )}
-  </div>`
+  return kpis(
+    kpi(
+      '发票总数',
+      purchases.count + expenses.count,
+      '',
+      `采购 ${purchases.count} ｜ 费用 ${expenses.count}`,
+    ),
+    kpi(
+      '发票金额',
+      yuan(sum([purchases.amt, expenses.amt])),
+      '',
+      isDemoCompany() ? '已验真入账' : '付款时入账',
+    ),
+    kpi('无票报销', without.count, '', `${yuan(without.amt)} 需特批`, 'wn'),
+    kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
+  )
 }
 
 function ledgerRow({ kind, no, reason, st = '待审批', amt, date, seller, source, imgs }: LedgerLine) {

@@ -13,7 +13,7 @@ import {
 } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { button, link, callout, card, facts, spread, type View } from '../../kit/page'
+import { button, link, callout, card, facts, spread, type View, panel, twoLines } from '../../kit/page'
 import { kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'
@@ -92,14 +92,7 @@ function periodSwitch([before, back]: Step, [period, sub]: [string, string], [af
     html`<button class="icon" aria-label=${label} ?disabled=${!open} @click=${open || nothing}>
       ${sign}
     </button>`
-  return html`<section class="card month-switch">
-    ${step('‹', before, back)}
-    <div>
-      <b>${period}</b>
-      <p class="note">${sub}</p>
-    </div>
-    ${step('›', after, on)}
-  </section>`
+  return panel(spread(step('‹', before, back), twoLines(html`<b>${period}</b>`, sub), step('›', after, on)))
 }
 
 function quarterRow(q: number, usage: Usage) {
@@ -140,14 +133,12 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth)
       [`${book.year} 年 ${month} 月`, '月度费用预算'],
       ['下个月', (month < 12 || isOver(book)) && (() => openMonth(month + 1))],
     ),
-    html`<div class="expense-figures">
-      ${kpis(
-        kpi('月度预算', yuan(total.budget), '', `${items.length} 个科目`),
-        kpi('已用', yuan(total.used), '', `执行 ${rateOf(total)}%`),
-        kpi('剩余', yuan(rest), '', rest < 0 ? '已超支' : '可用额度', rest < 0 ? 'dn' : 'ok'),
-        monthOnMonth(total.used, month > 1 ? yearMonths(book)[month - 2]!.used : book.lastDecember),
-      )}
-    </div>`,
+    kpis(
+      kpi('月度预算', yuan(total.budget), '', `${items.length} 个科目`),
+      kpi('已用', yuan(total.used), '', `执行 ${rateOf(total)}%`),
+      kpi('剩余', yuan(rest), '', rest < 0 ? '已超支' : '可用额度', rest < 0 ? 'dn' : 'ok'),
+      monthOnMonth(total.used, month > 1 ? yearMonths(book)[month - 2]!.used : book.lastDecember),
+    ),
     card('科目预算明细', rows(items, itemRow, '还没有费用科目')),
     book.carries.length
       ? card(

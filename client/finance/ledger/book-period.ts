@@ -1,7 +1,7 @@
 /** What the screens of the books share. */
+import { note, spread } from '../../kit/page'
 import { tinted } from '../../kit/records'
 import './ledger.css'
-import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { round } from '../../../api/money'
 import { ymd } from '../../kit/dates'
@@ -39,8 +39,7 @@ export const signedAmount = (amount: number) =>
   amount < 0 ? tinted(amountText(amount), 'red') : amountText(amount)
 
 /** Small texts side by side, as under the title of a statement. */
-export const headLine = (...texts: View[]) =>
-  html`<p class="books-head">${texts.map((text) => html`<span>${text}</span>`)}</p>`
+export const headLine = (...texts: View[]) => note(spread(...texts))
 
 /** A run that found nothing to book says why in `msg`. The user is told that as a failure. */
 export async function refusedIfIdle<Data extends { msg: string }>(

@@ -7,7 +7,7 @@ import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
-import { actions, button, callout, card, panel, facts, type View, toast } from '../../kit/page'
+import { actions, button, callout, card, facts, type View, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
@@ -70,8 +70,7 @@ export function vFinHealth() {
 
 function scorePanel({ score, level, done, total }: Health) {
   const colour = score >= 85 ? 'green' : score >= 55 ? 'amber' : 'red'
-  return panel([
-    html`<div class="books-figure">${tinted(`${score}分`, colour)}</div>`,
+  return card(tinted(`${score}分`, colour), [
     headLine(tinted(level, colour), `已完成 ${done} / ${total} 项`),
     progress(score, 100, colour),
   ])

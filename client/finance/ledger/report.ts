@@ -32,8 +32,8 @@ export function vFinReport(wanted = tab, period?: string) {
     frame: (content) =>
       page(
         { back: backToHub(), title: '📊 财务报表', sub: '三大报表 · 行次与填表说明' },
-        html`<div class="books-period">
-          <label>期间${monthChoice('期间', bookPeriod(), (month) => (pickPeriod(month), redraw()))}</label>
+        html`<div class="search-line">
+          期间 ${monthChoice('期间', bookPeriod(), (month) => (pickPeriod(month), redraw()))}
           ${button('录入', redraw)}
         </div>`,
         tabs(TABS, tab, (key) => ((tab = key), redraw())),

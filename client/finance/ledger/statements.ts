@@ -130,7 +130,7 @@ function explain(line: StatementLine) {
   const { row, value, desc, formula } = line
   const content = () => [
     headLine(`行次 ${row}`),
-    facts(['本期金额', html`<span class="books-figure">${amountText(value)}</span>`]),
+    facts(['本期金额', html`<b>${amountText(value)}</b>`]),
     card('填表说明', html`<p class="lines">${desc || '—'}</p>`),
     formula ? card('计算公式', html`<code>${formula}</code>`) : nothing,
   ]

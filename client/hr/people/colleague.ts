@@ -1,7 +1,7 @@
 /** What everybody may read of a colleague, and what they find of their own there. */
 import { html, nothing } from 'lit-html'
 import { maskTel } from '../../../api/phones'
-import { actions, card, panel, facts, notes, page } from '../../kit/page'
+import { actions, card, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
 import { row, rows, tiles } from '../../kit/records'
 import { type Employee, telOf, workingEmployees } from '../../org/people/employees'
@@ -18,7 +18,7 @@ export function colleaguePage(employee: Employee) {
   const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
   return page(
     { back: BACK_TO_CONTACTS, title: name, tools: messageButton(employee) },
-    panel(personHead(employee, nothing)),
+    rows([personHead(employee, nothing)]),
     card(
       '基础信息',
       facts(

@@ -5,7 +5,7 @@ import { dayText, monthBefore, thisMonth } from '../../../api/times'
 
 type Facts = [label: string, value: string][]
 
-export const numberOf = ({ no }: Employee) => Number(no.slice(1)) || 1
+const numberOf = ({ no }: Employee) => Number(no.slice(1)) || 1
 
 type Details = Record<'person' | 'contact' | 'bank' | 'contract' | 'insurance', Facts>
 

@@ -107,11 +107,7 @@ function overview(employee: Employee) {
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
   return stack(
-    personHead(
-      employee,
-      contractTag(employee),
-      html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
-    ),
+    personHead(employee, contractTag(employee), tags.length ? tags.map(tagChip) : '暂无标签'),
     buttons(
       ifMay('hr.edit', [
         isWorking(employee) && (ended || endsSoon)

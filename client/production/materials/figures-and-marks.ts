@@ -50,23 +50,18 @@ export const noRegister = (): TemplateResult =>
 
 export const noRecipes = (): TemplateResult => panel(empty('暂无 BOM 配方', enterRecipe()))
 
-export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS[st]}">● ${st}</b>`
+export const stateDot = (st: RunState) => toned(`● ${st}`, RUN_COLOURS[st])
 
 /** A step's state in small print: only running stands out. */
 export const runningOrNot = (st: RunState) => toned(st, st === '运行' && 'green')
 
 export const lacking = (gap: number) => (gap > 0 ? toned(`缺 ${fmt(gap)}`, 'red') : toned('充足', 'green'))
 
-/** A heading and its lines, for a callout. */
-export const headed = (title: View, ...lines: View[]) =>
-  html`<div class="mat-lines"><b>${title}</b>${lines.map((line) => html`<p>${line}</p>`)}</div>`
-
 /** Lines one below the other. */
-export const stacked = (...lines: View[]) =>
-  html`<div class="mat-lines">${lines.map((line) => html`<p>${line}</p>`)}</div>`
+export const stacked = (...lines: View[]) => lines.map((line) => html`<div>${line}</div>`)
+
+/** A heading and its lines, for a callout. */
+export const headed = (title: View, ...lines: View[]) => [html`<b>${title}</b>`, stacked(...lines)]
 
 /** A cell that wraps, so that the figures beside it stay in sight. */
 export const nameCell = ({ name }: { name: string }) => html`<span class="wraps">${name}</span>`
-
-/** Chips that wrap. */
-export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`

@@ -28,6 +28,7 @@ import { QUALITY_LOG } from '../../equipment/quality/records'
 import { entries, firstStep, ofEachState, statusTag } from './fields-and-marks'
 import { loadOpenWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
+import '../materials/materials.css'
 
 export async function vMes() {
   const [counts, open, industry] = await ready(
@@ -109,13 +110,15 @@ function strip(line: Line) {
     const st = states[at]!
     const kind = lineStepOutKind(step, doneBy(step, routingOf)?.step)
     const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[kind]
-    return html`${at ? '→' : nothing}
-      <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, step.id)}>
-        <span class="toned">● ${st}</span><strong>${at + 1}.${step.name}</strong>
-        <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
-      </button>`
+    return html`<button
+      class="mat-station ${RUN_COLOURS[st]}"
+      @click=${() => show('vStepAction', line.id, step.id)}
+    >
+      ${toned(`● ${st}`, RUN_COLOURS[st])}<strong>${at + 1}.${step.name}</strong>
+      <span>${fmt(step.speed)} ${step.unit.replace('/小时', '')}/h</span><span>${output}</span>
+    </button>`
   })
-  return html`<div class="scroll wo-strip">${boxes}</div>
+  return html`<div class="mat-chain">${boxes}</div>
     <p class="note">
       ${toned(`● 运行 ${count('运行')}`, 'green')}
       ${toned(`● 异常 ${count('异常')}`, count('异常') > 0 && 'red')} 产能

@@ -196,7 +196,7 @@ export async function vQTrace(woNo?: string) {
   const listed = (text: (batch: Batch) => string) => batches.map(text).join('、')
   const step = (title: string, main: View, none: string, below: View) => ({
     title,
-    text: html`<span class="wo-main">${main || none}</span><br />${below}`,
+    text: html`${main || none}<br />${below}`,
     colour: main ? ('blue' as const) : undefined,
   })
   return drawPage(

@@ -7,7 +7,6 @@ import { begunBy } from '../../shell/session/user'
 import { drawPage, goBack, to } from '../../shell/routing/routing'
 import './structure.css'
 
-export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
 export const note = (text: View) => html`<p class="note lines">${text}</p>`
 /** Whether the user has changed anything in a form since it was opened. */

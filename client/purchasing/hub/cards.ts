@@ -1,5 +1,5 @@
 /** The cards of the hub's tabs. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
@@ -17,7 +17,7 @@ import type {
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
 import type { Colour } from '../../kit/colours'
-import { button, dotted } from '../../kit/page'
+import { button, dotted, spread } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, row } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
@@ -25,16 +25,15 @@ import { apiPost } from '../../shell/requests/rest'
 import { redraw, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { barred, pair } from '../texts'
+import { barred } from '../texts'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
-import { signatures, three, thumbnails } from './forms-and-figures'
+import { signatures, thumbnails } from './forms-and-figures'
 import { offsetForm, refundForm, takeBackRefund } from './prepayments'
 import { prepaidOf, showHub } from './records'
 
 export function orderCard(order: Order & Figures) {
-  const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
-  const isOpen = exceeds(payable, paid)
+  const { no, sup, createdAt, by, st, items, amount, payable, settled, isFull } = order
   const due = dueStep(order)
   const { over, placed, says } = HUB_ORDER_STATES[st]
   const [label, colour] = reached(order)
@@ -59,9 +58,7 @@ export function orderCard(order: Order & Figures) {
           ]),
       ifMay(
         REQUESTING,
-        html`<span class=${isOpen ? 'pur-pays' : 'pur-paid'}
-          >${button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small')}</span
-        >`,
+        button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small'),
       ),
       due === 'settle' ? toProof('small main') : nothing,
     ],
@@ -116,7 +113,7 @@ export function receiptCard(receipt: Receipt) {
         ? tinted(`⚠ 晚于预计到货 ${expectDate} 共 ${late} 天`, 'amber')
         : tinted(`✓ 按期到货（预计 ${expectDate}）`, 'green'),
       ...lines.map(({ name, qty, ok, bad }) =>
-        pair(name, [`收 ${fmt(qty)} ｜ 合格 ${fmt(ok)}`, defective(bad)]),
+        spread(name, [`收 ${fmt(qty)} ｜ 合格 ${fmt(ok)}`, defective(bad)]),
       ),
       thumbnails([...photos.delivery, ...photos.receipt]),
       `送货单 ${photos.delivery.length} 张 ｜ 收货照片 ${photos.receipt.length} 张`,
@@ -128,7 +125,7 @@ export function receiptCard(receipt: Receipt) {
 export const defective = (bad: number) => (bad ? tinted(` ｜ 不良 ${fmt(bad)}`, 'red') : nothing)
 
 export function stockedLines({ lines }: InboundNote) {
-  return lines.map(({ name, qty, unit }) => pair(name, `入库 ${fmt(qty)} ${unit}`))
+  return lines.map(({ name, qty, unit }) => spread(name, `入库 ${fmt(qty)} ${unit}`))
 }
 
 export function noteCard(note: InboundNote) {
@@ -138,7 +135,7 @@ export function noteCard(note: InboundNote) {
     mark: tag('已入库', 'green'),
     text: [
       barred(`采购单 ${po}`, `验收单 ${grn}`, date, `经办 ${by}`),
-      pair(tag(`📦 ${wh} / ${bin} 仓位`, 'blue'), `仓库编号 ${whId}`),
+      spread(tag(`📦 ${wh} / ${bin} 仓位`, 'blue'), `仓库编号 ${whId}`),
       ...stockedLines(note),
     ],
     open: () => show('vInbDetail', no),
@@ -215,7 +212,7 @@ export function prepaymentCard(prepayment: Prepayment) {
     edge: colour,
     text: [
       barred(sup, po, date, way),
-      three(['预付', yuan(amt)], ['已冲抵', yuan(used)], ['余额', tinted(yuan(balance), colour)]),
+      spread(`预付 ${yuan(amt)}`, `已冲抵 ${yuan(used)}`, tinted(`余额 ${yuan(balance)}`, colour)),
       memo && `说明：${memo}`,
       serial && `流水号 ${serial}`,
       proof.length > 0 && tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),

@@ -10,7 +10,7 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import { button, callout, facts, notes, sideBySide, dotted } from '../../kit/page'
 import type { Layer } from '../../kit/dialogs'
 import { fmt } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { myName, may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { loaded, saved } from '../../shell/requests/service'
@@ -27,7 +27,7 @@ import {
   usableStores,
 } from '../../warehouse/stock/records'
 import { barred, hint } from '../texts'
-import { block, evidence, formSheet, sendUnless } from './forms-and-figures'
+import { evidence, formSheet, sendUnless } from './forms-and-figures'
 import { loadArrival, loadOrder, refreshOrder } from './records'
 
 /** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */
@@ -68,7 +68,8 @@ export async function shipmentForm(no: string) {
       hint(dotted(no, file.order.sup)),
       sideBySide(entry.fields('date', 'eta', 'carrier', 'tracking')),
       orderLines(file).map(({ name, qty, unit, shipped, toShip }, at) =>
-        block(
+        section(
+          '',
           html`<b>${name}</b>`,
           hint(barred(`订购 ${fmt(qty)} ${unit}`, `已发 ${fmt(shipped)}`, `待发 ${fmt(toShip)}`)),
           entry.fields(`qty${at}`),
@@ -100,7 +101,8 @@ export async function receiptForm(no: string) {
       sideBySide(entry.fields('whId', 'bin')),
       callout(stockHint(entry.draft), 'green'),
       order.lines.map(({ name, qty, unit, received, mayCome }, at) =>
-        block(
+        section(
+          '',
           html`<b>${name}</b>`,
           hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(mayCome)}`)),
           sideBySide(entry.fields(`ok${at}`, `bad${at}`)),
@@ -108,9 +110,9 @@ export async function receiptForm(no: string) {
       ),
       entry.fields('deliveryPhotos', 'receiptPhotos'),
       html`<b class="must">手写签名（三方签字）</b>`,
-      block(entry.fields('deliveryName', 'deliverySign')),
-      block(entry.fields('receiverName', 'receiverSign')),
-      block(entry.fields('reviewerName', 'reviewerSign')),
+      section('', entry.fields('deliveryName', 'deliverySign')),
+      section('', entry.fields('receiverName', 'receiverSign')),
+      section('', entry.fields('reviewerName', 'reviewerSign')),
       notes(
         '合格数不能超过待收数量',
         '不良数单独记录，不参与付款计算',

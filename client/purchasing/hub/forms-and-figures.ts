@@ -45,8 +45,6 @@ export function formSheet(title: string, body: () => View, buttons: () => View) 
   )
 }
 
-export const block = (...parts: View[]) => html`<div class="pur-block">${parts}</div>`
-
 export function evidence(label: string, hint?: string) {
   return field.photos(label, { required: true, max: 3, camera: true, note: hint })
 }
@@ -54,19 +52,12 @@ export function evidence(label: string, hint?: string) {
 export const serialField = () =>
   field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 60 })
 
-/** Three figures side by side. */
-export function three(...figures: [label: string, value: View][]) {
-  return html`<div class="pur-three">
-    ${figures.map(([label, value]) => html`<div><b>${value}</b>${label}</div>`)}
-  </div>`
-}
-
 export function thumbnails(pictures: readonly string[] = []) {
   return pictures.length ? photoRow(pictures) : nothing
 }
 
 export function signatures({ signs }: Receipt) {
-  return html`<div class="pur-three">
+  return html`<div class="pur-signs">
     ${SIGNERS.map(([signer, who]) => {
       const address = pictureUrl(signs[signer].img)
       return html`<button type="button" @click=${() => previewImg(address)}>

@@ -6,19 +6,19 @@ import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum } from '../../../api/purchasing/hub/hub'
 import type { Prepayment } from '../../../api/purchasing/hub/records'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { adding, button, card, panel, empty, type View, toast, stack } from '../../kit/page'
+import { adding, button, card, panel, empty, type View, toast, stack, spread } from '../../kit/page'
 import { tabs } from '../../kit/choices'
-import { fmt, kpi, kpis, tinted, toned, rows } from '../../kit/records'
+import { fmt, kpi, kpis, tinted, toned, rows, kpisInLine } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, together } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, newest, show } from '../../shell/routing/routing'
-import { hint, pair } from '../texts'
+import { hint } from '../texts'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
 import { orderForm } from './new-order'
-import { hubHead, hubLock, three, warehouseNote } from './forms-and-figures'
+import { hubHead, hubLock, warehouseNote } from './forms-and-figures'
 import { prepaymentForm } from './prepayments'
 import { hub, loadPrepaid, showHub, type Tab, TABS } from './records'
 
@@ -108,7 +108,7 @@ function prepayments(newest: Prepayment[], sums: PrepaidSum[]) {
   return [
     panel(
       stack(
-        pair('预付款余额合计', toned(yuan(sum(sums, ({ balance }) => balance)), 'blue')),
+        spread('预付款余额合计', toned(yuan(sum(sums, ({ balance }) => balance)), 'blue')),
         hint(`共 ${sum(sums, ({ count }) => count)} 笔预付款，可在付款时冲抵货款`),
         ifMay(
           PAYING,
@@ -142,13 +142,13 @@ function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transi
   return card(
     '🚚 在途货物',
     stack(
-      three(
-        [
+      kpisInLine(
+        kpi(
           '在途数量',
           qty.length > 1 ? qty.map((each) => html`<div>${amountsText([each])}</div>`) : figuresText(qty),
-        ],
-        ['在途金额', yuan(amt)],
-        ['逾期未到', tinted(`${overdue} 单`, overdue ? 'red' : 'gray')],
+        ),
+        kpi('在途金额', yuan(amt)),
+        kpi('逾期未到', overdue, '单', '', overdue ? 'dn' : ''),
       ),
       hint(unshipped.length > 0 && `📦 另有待发货 ${figuresText(unshipped)}（供应商尚未发出，不计入在途）`),
       hint('在途 = 已发货数量 − 已到货验收数量（路上未到货的部分）'),

@@ -4,7 +4,7 @@ import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { actions, button, link, card, panel, facts, notes, toast, stack } from '../../kit/page'
+import { actions, button, link, card, panel, facts, notes, toast, stack, spread } from '../../kit/page'
 import { fmt, tag, toned } from '../../kit/records'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
@@ -12,7 +12,7 @@ import { myCompany, may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
-import { below, hint, named, pair } from '../texts'
+import { below, hint, named } from '../texts'
 import { hubLock } from './forms-and-figures'
 
 type Line = InboundNote['lines'][number]
@@ -31,7 +31,7 @@ export async function vInbDetail(no: string) {
     { back: ['返回采购单', toOrder], title: `入库单 ${no}`, sub: `${date} · ${by} 经办` },
     panel(
       stack(
-        pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
+        spread(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
         hint(`仓库编号 ${whId} ｜ 入库数量合计 ${figuresText(together(lines))}`),
       ),
     ),
@@ -55,7 +55,7 @@ export async function vInbDetail(no: string) {
         ['金额', valueOf, 'n'],
       ]),
     ),
-    value ? panel(pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
+    value ? panel(spread('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
     actions(
       button('🖨 打印入库单', () => printNote(note)),
       button('📊 查看库存', to('vWhDetail', whId)),
@@ -79,7 +79,7 @@ function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) 
     `入库单-${no}`,
     html`<div class="pur-paper">
       <header>
-        ${pair(html`<b>${shortName || name}</b>${shortName && shortName !== name ? below(name) : nothing}`, html`入库单号：${no}<br />入库日期：${date}`)}
+        ${spread(html`<b>${shortName || name}</b>${shortName && shortName !== name ? below(name) : nothing}`, html`入库单号：${no}<br />入库日期：${date}`)}
       </header>
       <h2>材 料 入 库 单</h2>
       <table>
@@ -101,9 +101,7 @@ function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) 
           valueOf(line),
         ]),
       ])}
-      <p class="pur-pair">
-        <span>仓库管理员：____________</span><span>收货人：${by}</span><span>复核：____________</span>
-      </p>
+      ${spread('仓库管理员：____________', `收货人：${by}`, '复核：____________')}
     </div>`,
   )
 }

@@ -15,7 +15,7 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
-import { actionBar, button, link, card, panel, facts, notes, toast, stack } from '../../kit/page'
+import { actionBar, button, link, card, panel, facts, notes, toast, stack, spread } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, toned, countedRows, row, timeline } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
@@ -24,7 +24,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
-import { barred, below, hint, pair } from '../texts'
+import { barred, below, hint } from '../texts'
 import { defective, dueStep, stockedLines, toProof } from './cards'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
@@ -117,14 +117,14 @@ function supplierFacts({ order, supplier }: OrderDetail) {
   const { name = order.sup, contact, tel, addr, cat, tax } = supplier ?? {}
   const dial = tel && html`<a class="link" href="tel:${tel.replace(/[^\d+]/g, '')}">📞 拨打</a>`
   return stack(
-    pair(html`<b>${name}</b>`, dial),
+    spread(html`<b>${name}</b>`, dial),
     facts(['联系人', contact], ['联系电话', tel], ['地址', addr], ['供应品类', cat], ['税号', tax]),
   )
 }
 
 function contractFacts({ contract: { no, signDate, price, payTerm, terms } }: Order, amount: number) {
   return stack(
-    pair(html`<b>${no}</b>`, tag('已签订', 'green')),
+    spread(html`<b>${no}</b>`, tag('已签订', 'green')),
     facts(['签订日期', signDate], ['合同金额', yuan(price)], ['付款方式', payTerm]),
     hint(`合同条款：${terms || '—'}`),
     exceeds(Math.abs(price - amount), 0)
@@ -197,8 +197,8 @@ function orderedLine(no: string, { name, price, unit, qty, received, toReceive, 
   const each = `${yuan(price)}/${unit}`
   const correct = () => correctPrice(price, (edit) => apiPost('/pur/po/price', { no, name, ...edit }))
   return html`<div>
-    ${pair(html`<b>${name}</b>`, may(BUYING) ? link(each, correct) : each)}
-    ${pair(`订购 ${fmt(qty)} ${unit}`, isWhole ? tinted(`${accepted} ✓`, 'green') : toReceive ? tinted(accepted, 'amber') : accepted)}
+    ${spread(html`<b>${name}</b>`, may(BUYING) ? link(each, correct) : each)}
+    ${spread(`订购 ${fmt(qty)} ${unit}`, isWhole ? tinted(`${accepted} ✓`, 'green') : toReceive ? tinted(accepted, 'amber') : accepted)}
   </div>`
 }
 
@@ -210,9 +210,12 @@ function inTransit(lines: Line[], value: number) {
     stack(
       hint('🚚 供应商已发货，尚未到货验收'),
       underway.map(({ name, inTransit, unit, shipped, received }) =>
-        pair(name, barred(`在途 ${fmt(inTransit)} ${unit}`, `已发 ${fmt(shipped)}`, `已收 ${fmt(received)}`)),
+        spread(
+          name,
+          barred(`在途 ${fmt(inTransit)} ${unit}`, `已发 ${fmt(shipped)}`, `已收 ${fmt(received)}`),
+        ),
       ),
-      pair('在途金额', toned(yuan(value), 'pur')),
+      spread('在途金额', toned(yuan(value), 'pur')),
     ),
   )
 }
@@ -223,7 +226,7 @@ function receiptRow(receipt: Receipt) {
     title: no,
     text: [
       barred(date, by),
-      ...lines.map(({ name, ok, bad }) => pair(name, [`合格 ${fmt(ok)}`, defective(bad)])),
+      ...lines.map(({ name, ok, bad }) => spread(name, [`合格 ${fmt(ok)}`, defective(bad)])),
       thumbnails([...photos.delivery, ...photos.receipt]),
       signatures(receipt),
     ],

@@ -2,8 +2,8 @@ import { html, nothing, svg } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { monthDay } from '../../../api/times'
 import { toned } from '../../kit/records'
-import { empty } from '../../kit/page'
-import { hint, pair } from '../texts'
+import { empty, spread } from '../../kit/page'
+import { hint } from '../texts'
 import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
 
@@ -39,7 +39,7 @@ export function trendChart(history: readonly Point[], unit: string, isCollected:
   const colour = isRising ? 'red' : 'green'
   const change = `${isRising ? '▲ +' : '▼ '}${percentFrom(values[0]!, values[last]!).toFixed(2)}%`
   const grid = [0, 1, 2, 3].map((third) => TOP + (HIGH * third) / 3)
-  return html`${pair(`均价趋势 · 元/${unit}`, toned(change, colour))}
+  return html`${spread(`均价趋势 · 元/${unit}`, toned(change, colour))}
     <svg class="pur-chart ${colour}" viewBox="0 0 320 150" role="img" aria-label="均价趋势 ${change}">
       ${grid.map((y) => svg`<line x1=${LEFT} x2=${LEFT + WIDE} y1=${y} y2=${y} />`)}
       <polygon points="${LEFT},${TOP + HIGH} ${line} ${LEFT + WIDE},${TOP + HIGH}" />

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, link, callout, card, panel, empty, stack } from '../../kit/page'
+import { button, link, callout, card, panel, empty, stack, spread } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
@@ -13,7 +13,7 @@ import { loadLists } from '../../shell/requests/mirrors'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { hint, named, pair } from '../texts'
+import { hint, named } from '../texts'
 import { miniChart, trendChart } from './charts'
 import { newsBox, outsideLink } from './news'
 import { byPeriod, entriesOf, marketBase, marketEntryOf, type Period, rangeOf, trendOf } from './prices'
@@ -65,7 +65,7 @@ function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: R
     mark: trendTag(trend),
     text: [
       html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
-      pair(`${shortDay(date)} · ${src}`, miniChart(hist)),
+      spread(`${shortDay(date)} · ${src}`, miniChart(hist)),
     ],
     open: () => show('vMarketDetail', kw),
   })
@@ -101,7 +101,6 @@ export function vMarketDetail(text: string) {
   const quotes = entriesOf(MARKET_SRC, text)
   const makers = isDemoCompany() ? entriesOf(MARKET_VENDORS, text) : []
   const { low, high, lowest } = rangeOf(quotes)
-  const words = (value: string) => html`<span class="pur-words">${value}</span>`
   let period: Period = 'd'
   const news = newsBox(name, draw)
 
@@ -110,9 +109,9 @@ export function vMarketDetail(text: string) {
       { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
       referenceOnly(),
       kpis(
-        kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
-        kpi('最低报价', words(lowest?.p ?? '—')),
-        kpi('价格走势', words(trend), '', `${shortDay(date)} · ${src}`),
+        kpi('市场区间', `${yuan(low)}~${fmt(high)}`, `元/${unit}`, `综合 ${quotes.length} 个来源`),
+        kpi('最低报价', lowest?.p ?? '—'),
+        kpi('价格走势', trend, '', `${shortDay(date)} · ${src}`),
         kpi('来源数量', quotes.length, '个', '含批发平台'),
       ),
       card(
@@ -187,7 +186,7 @@ function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
     mark: mark ? tag(mark, TAGS[mark]) : nothing,
     text: [
       `${area} · 来源 ${src}`,
-      pair(
+      spread(
         toned(`¥${price} ${unit}`, mark === '已合作' ? 'blue' : 'green'),
         link(`📞 ${contact}`, () => say(`联系方式：${contact}`)),
       ),
@@ -198,8 +197,8 @@ function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
 function futures() {
   const { name, src, date, price, unit, chg } = FUTURES
   return stack(
-    pair(html`<b>${name}</b>`, html`<b>${yuan(price)} ${unit}</b>`),
-    pair(tinted(`${src} · ${shortDay(date)}`, 'gray'), tinted(chg, 'green')),
+    spread(html`<b>${name}</b>`, html`<b>${yuan(price)} ${unit}</b>`),
+    spread(tinted(`${src} · ${shortDay(date)}`, 'gray'), tinted(chg, 'green')),
     hint('纸浆期货是纸张的原料成本先行指标，期货上涨通常 1-2 个月后传导至成品纸价'),
   )
 }

@@ -1,12 +1,12 @@
 /** News about a commodity, from the market service. */
 import { html, nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
-import { button, link, empty, loading, type View, stack } from '../../kit/page'
+import { button, link, empty, loading, type View, stack, spread } from '../../kit/page'
 import { tag, tinted, toned, row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { hint, pair } from '../texts'
+import { hint } from '../texts'
 import { splitPrices } from './prices'
 
 /** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */
@@ -22,7 +22,7 @@ export function newsBox(kw: string, draw: () => void) {
     else if (!list.length) box.view = empty('未找到相关资讯')
     else {
       const head = `共 ${list.length} 条 · ${updated ? `更新于 ${updated}` : '实时获取'}`
-      box.view = stack(pair(tinted(head, 'gray'), link('↻ 刷新', ask)), rows(list, newsRow))
+      box.view = stack(spread(tinted(head, 'gray'), link('↻ 刷新', ask)), rows(list, newsRow))
     }
     draw()
   }
@@ -39,7 +39,7 @@ export function newsBox(kw: string, draw: () => void) {
 function newsRow({ title, src, url, content }: NewsItem) {
   return row({
     title: html`${/\d\s*元/.test(content) ? tag('含报价', 'red') : nothing} ${title}`,
-    text: [pair(src, outsideLink('查看原文 →', url)), withPricesMarked(content)],
+    text: [spread(src, outsideLink('查看原文 →', url)), withPricesMarked(content)],
   })
 }
 

@@ -24,6 +24,7 @@ import {
   card,
   panel,
   type View,
+  spread,
 } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
@@ -44,7 +45,7 @@ import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../../warehouse/stock/records'
-import { below, lockPanel, named, pair } from '../texts'
+import { below, lockPanel, named } from '../texts'
 import { isPriceMeant, usualPrice } from '../usual-price'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
@@ -306,7 +307,7 @@ export async function vPoNew() {
         next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
       })
     },
-    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
+    { live: ({ qty = 0, price = 0 }) => callout(spread('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
     back: seesOrders

@@ -11,7 +11,7 @@ import {
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, shortDay } from '../../../api/times'
-import { adding, callout, card, panel } from '../../kit/page'
+import { adding, callout, card, panel, spread } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -23,7 +23,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
-import { below, lockPanel, named, pair, supplierField } from '../texts'
+import { below, lockPanel, named, supplierField } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
@@ -122,7 +122,7 @@ export async function vQuoNew() {
         : say('请输入报价'),
     {
       live: ({ price = 0, taxRate = 0 }) =>
-        callout(pair('含税价', toned(yuan(withTax(price, taxRate)), 'blue'))),
+        callout(spread('含税价', toned(yuan(withTax(price, taxRate)), 'blue'))),
     },
   )
   const head = {

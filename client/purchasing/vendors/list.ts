@@ -7,7 +7,7 @@ import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
 import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { DocumentPage } from '../../../api/warehouse/stock'
-import { adding, button, link, card, panel, facts, notes, dotted, stack } from '../../kit/page'
+import { adding, button, link, card, panel, facts, notes, dotted, stack, spread } from '../../kit/page'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned, row, rows } from '../../kit/records'
@@ -19,7 +19,7 @@ import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
-import { hint, lockPanel, named, pair } from '../texts'
+import { hint, lockPanel, named } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedMaterials, suppliedName } from './supplied'
 import { asDrawn } from '../../shell/words/demo-words'
@@ -97,7 +97,7 @@ function vendorCard(vendor: FullVendor, accepted = 0) {
     mark: stateTag(vendor),
     text: [
       dotted(id, cat, `${contact} ${phone}`.trim()),
-      pair(html`信用 ${grade(vendor)}${term && ` · 账期 ${term}`}`, stars(vendor)),
+      spread(html`信用 ${grade(vendor)}${term && ` · 账期 ${term}`}`, stars(vendor)),
       isDemoCompany()
         ? html`累计 ${yuan(amt)} · 待付 ${owed}`
         : `累计下单 ${yuan(amt)} · 已验收 ${yuan(accepted)}`,
@@ -169,9 +169,9 @@ function supplies({ mats }: FullVendor) {
   return stack(
     mats.map((material) => {
       const [name, held] = [suppliedName(material), known.get(material)]
-      if (!held) return pair(name, tinted('未建库存档案', 'gray'))
+      if (!held) return spread(name, tinted('未建库存档案', 'gray'))
       const level = `库存 ${fmt(held.stock)}${held.unit}${held.isLow ? ' ⚠ 预警' : ''}`
-      return pair(`${name} ${held.spec ?? ''}`, tinted(level, held.isLow ? 'red' : 'green'))
+      return spread(`${name} ${held.spec ?? ''}`, tinted(level, held.isLow ? 'red' : 'green'))
     }),
   )
 }

@@ -5,7 +5,7 @@ import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/o
 import type { PrintJob } from '../../../api/sales/orders/quotes'
 import { actionBar, button, callout, card, panel, facts, loading, notes, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { fmt, tinted } from '../../kit/records'
+import { fmt, tinted, kpi, kpis } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { inTrade, worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
@@ -108,7 +108,7 @@ async function resultOf(job: PrintJob | undefined, typed: number | undefined) {
       报价单 ·
       ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
     </p>
-    <div class="sales-price">实际报价<strong>${roundedYuan(round(real, 0))}</strong></div>
+    ${kpis(kpi('实际报价', roundedYuan(round(real, 0))))}
     ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / ${inTrade('份', '件')}`], ...costs(price, real))}`
 }
 

@@ -20,6 +20,7 @@ import {
   minuteOf,
   toast,
   type View,
+  twoLines,
 } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
@@ -31,7 +32,6 @@ import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, redraw } from '../../shell/routing/routing'
 import { companyKey } from '../../shell/storage/device'
-import { over } from './tables'
 
 interface Calculation extends Reckoning {
   plan: { title: string; items: PlanLine[]; include_safe: boolean }
@@ -90,7 +90,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, draw: (
     ),
     panel(
       table(materials, [
-        ['物料', ({ mat_name, sku, safe_qty }) => over(mat_name, `${sku} · 安全 ${safe_qty}`)],
+        ['物料', ({ mat_name, sku, safe_qty }) => twoLines(mat_name, `${sku} · 安全 ${safe_qty}`)],
         ['毛需求', ({ gross_qty }) => gross_qty, 'n'],
         [
           '库存',
@@ -117,7 +117,7 @@ function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan) {
     key: plan_no,
     title,
     text: `${plan_no} · ${minuteOf(at)}`,
-    end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
+    end: twoLines(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
     open: () => showPlan(id),
   })
 }
@@ -218,7 +218,7 @@ function shortageRow(material: MaterialRow, choice: View) {
       `预估金额 ${amount ? roundedYuan(amount) : '—（未定价）'}`,
       ...(unconverted ? [tinted(`另有在途 ${unconverted.join('、')}，单位不同，未计入`, 'amber')] : []),
     ],
-    end: over(tinted(`采购 ${suggest_qty} ${unit}`, 'red'), choice),
+    end: twoLines(tinted(`采购 ${suggest_qty} ${unit}`, 'red'), choice),
   })
 }
 

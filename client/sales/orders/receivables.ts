@@ -8,7 +8,7 @@ import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
-import { actions, adding, button, card, spread, dotted } from '../../kit/page'
+import { actions, adding, button, card, spread, dotted, twoLines } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
@@ -20,7 +20,7 @@ import { reach } from '../../shell/requests/reach'
 import { backTo, chosenHere, here, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { loadDirectory } from '../customers/records'
-import { over, paymentTable } from './tables'
+import { paymentTable } from './tables'
 
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
 
@@ -86,8 +86,8 @@ function receivableRow(receivable: ListedReceivable) {
       dotted(bill_date && `${shortDay(bill_date)} 开单`, sent.join('、'), `应收 ${yuan(amount)}`),
     ],
     end: overdue
-      ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
-      : over(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
+      ? tinted(twoLines(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
+      : twoLines(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
     buttons: may(BOOKKEEPING) && [
       bal > 0 && button('收款', () => receivePayment(receivable), 'small main'),
       button('编辑', () => editReceivable(receivable), 'small'),

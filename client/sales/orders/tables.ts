@@ -6,7 +6,7 @@ import type { Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { button, link, links, empty, type View } from '../../kit/page'
+import { button, link, links, empty, twoLines } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/records'
@@ -25,10 +25,6 @@ export const amountOf = (records: readonly { amount?: number }[]) => sum(records
 export const money = (amount?: number) => (amount === undefined ? '—' : roundedYuan(amount))
 
 export const firstWord = (name: string) => name.split(' ')[0]!
-
-/** A text with a smaller one below it. */
-export const over = (text: View, below: View) =>
-  html`<span class="sales-over">${text}<small>${below}</small></span>`
 
 /** All of it is made, and waits to be sent. */
 export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) =>
@@ -59,7 +55,7 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
     [
       ['订单号', ({ id }) => id],
       withCustomer
-        ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod), 'name']
+        ? ['客户 / 产品', ({ cus, prod }) => twoLines(marketOf(cus) || '—', prod), 'name']
         : ['产品', ({ prod }) => prod, 'name'],
       ['金额', ({ amount }) => money(amount), 'sum'],
       ['交期', ({ del, st }) => dueDay(del, !!ORDER_STATES[st].open)],

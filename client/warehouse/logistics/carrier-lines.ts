@@ -1,7 +1,8 @@
 /** What several of the logistics screens draw alike. */
 import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
-import { tag } from '../../kit/records'
+import { spread } from '../../kit/page'
+import { tag, toned } from '../../kit/records'
 import './logistics.css'
 
 export function carrierTypeTag(type: string) {
@@ -10,7 +11,7 @@ export function carrierTypeTag(type: string) {
 
 /** A price that stands out, green when it is the cheapest, and a remark at the right. */
 export function priceLine(price: string, aside: unknown, colour: 'green' | 'blue' | 'gray' = 'blue') {
-  return html`<span class="logi-price ${colour}"><strong>${price}</strong><span>${aside}</span></span>`
+  return spread(toned(price, colour), aside)
 }
 
 /** A line of a row that may run over several lines, where a row would cut it. */

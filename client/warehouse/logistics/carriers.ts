@@ -13,7 +13,7 @@ import {
 } from '../../../api/warehouse/logistics/rules'
 import { actionBar, actions, adding, button, empty, heading, dotted, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, row, rows } from '../../kit/records'
+import { fmt, kpi, kpis, tag, tags, row, rows } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
@@ -72,11 +72,11 @@ function carrierRow(carrier: Carrier) {
       whole(dotted(carrier.route, carrier.cars.join('/'))),
       driver && dotted(`👤 ${driver}${licType && `（${licType}）`}`, licExp && `驾驶证至 ${licExp}`),
       priceLine(carrier.price || '—', carrier.pay, 'green'),
-      html`<span class="logi-tags">
-        ${tag(`合同${contract}`, contract === '已签' ? 'green' : contract === '待签' ? 'amber' : 'gray')}
-        ${insur && tag(`保险${insur}`, insur === '有' ? 'green' : 'gray')}
-        ${contractNo && html`<span>${dotted(contractNo, contractExp && `至${contractExp}`)}</span>`}
-      </span>`,
+      tags(
+        tag(`合同${contract}`, contract === '已签' ? 'green' : contract === '待签' ? 'amber' : 'gray'),
+        insur && tag(`保险${insur}`, insur === '有' ? 'green' : 'gray'),
+        contractNo && dotted(contractNo, contractExp && `至${contractExp}`),
+      ),
       whole(carrier.note),
     ].filter(Boolean),
     buttons: [

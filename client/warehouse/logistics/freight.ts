@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
-import { button, callout, empty, heading, note, type View } from '../../kit/page'
+import { button, callout, empty, heading, note, type View, sideBySide } from '../../kit/page'
 import { fmt, tag, row, rows } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
@@ -28,8 +28,7 @@ export function vFreightHome() {
       },
       section(
         '',
-        html`<div class="logi-across way">${asked.fields('from', 'to')}</div>`,
-        html`<div class="logi-across">${asked.fields('kg', 'vol')}</div>`,
+        sideBySide(asked.fields()),
         button('🔍 比价', draw, 'main'),
         note('输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准'),
       ),

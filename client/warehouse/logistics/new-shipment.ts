@@ -5,7 +5,17 @@ import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
 import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
-import { actionBar, button, buttons, callout, card, heading, type View, dotted } from '../../kit/page'
+import {
+  actionBar,
+  button,
+  buttons,
+  callout,
+  card,
+  heading,
+  type View,
+  dotted,
+  sideBySide,
+} from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag, row, rows } from '../../kit/records'
@@ -141,7 +151,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
       </div>`,
       section(
         '',
-        html`<div class="logi-across way">${details.fields('from', 'via', 'to')}</div>`,
+        sideBySide(details.fields('from', 'via', 'to')),
         details.fields('items'),
         callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`),
       ),

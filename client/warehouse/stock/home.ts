@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, placeOf, UNPLACED } from '../../../api/warehouse/rules'
 import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
-import { button, callout, card, panel, empty } from '../../kit/page'
+import { button, callout, card, panel, empty, spread } from '../../kit/page'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
 import { worded } from '../../shell/words/industry-words'
@@ -37,9 +37,10 @@ export async function vWms() {
   drawPage(
     { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
     callout(
-      html`<div class="wms-lead">
-        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small')}
-      </div>`,
+      spread(
+        '本页为库位示意图。真实库存数量与金额请进「库存台账」。',
+        button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small'),
+      ),
     ),
     isBegun
       ? nothing

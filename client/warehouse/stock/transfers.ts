@@ -8,9 +8,9 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { button, step, card, empty, notes, toast } from '../../kit/page'
+import { button, step, card, empty, notes, toast, stack, note } from '../../kit/page'
 import { ask, askText, myConfirm } from '../../kit/dialogs'
-import { fmt, tag, toned, row, rows } from '../../kit/records'
+import { fmt, tag, row, rows, kpi, kpisInLine } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { begunBy, ifMay } from '../../shell/session/user'
@@ -53,12 +53,14 @@ export async function vWMove() {
     },
     card(
       '🚛 转运在途',
-      html`<div class="wms-figures">
-          <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
-          <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
-          <p>${named(toned(`${late} 单`, late > 0 && 'red'), '超时未到')}</p>
-        </div>
-        <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
+      stack(
+        kpisInLine(
+          kpi('在途数量', figuresText(together(moving))),
+          kpi('在途单数', moving.length, '单'),
+          kpi('超时未到', late, '单', '', late ? 'dn' : ''),
+        ),
+        note('在途 = 已发出但目标仓未确认收货的数量'),
+      ),
       `${moving.length} 单在途`,
     ),
     busy.length

@@ -104,7 +104,7 @@ function warehouseRow(
       rate === undefined ? nothing : progress(rate, 100, colourOf(rate)),
       `已用 ${fmt(usedIn(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
-    end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
+    end: twoLines(rateText(rate), '占用率'),
     open: to('vWhDetail', id),
   })
 }
@@ -132,8 +132,8 @@ export async function vWhDetail(id: string) {
       ),
       kpis(
         kpi('面积', fmt(area), '㎡'),
-        kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
-        kpi('容量 / 已用', html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}</span>`),
+        kpi('堆位', stack || '—'),
+        kpi('容量 / 已用', `${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}`),
         kpi('占用率', rateText(occupancyOf(id))),
       ),
       panel(

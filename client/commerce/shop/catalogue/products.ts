@@ -103,9 +103,7 @@ function productRow(tab: Tab, product: Product) {
   const category = tab.categories.find(({ id }) => id === cat_id)?.name ?? '未分类'
   const remove = () => apiPost('/shop/product/del', { id })
   return row({
-    icon: pictureUrl(img)
-      ? html`<img class="shop-thumb" src=${pictureUrl(img)} alt="" loading="lazy" />`
-      : ' ',
+    icon: pictureUrl(img) ? html`<img src=${pictureUrl(img)} alt="" loading="lazy" />` : ' ',
     title: name,
     text: dotted(category, `¥${price}`, !status && '已下架'),
     buttons: [

@@ -58,7 +58,7 @@ const recipeLines = (lines: Line[], change: (next: Line[]) => void) =>
 /** `change` puts another line, or none, in its place. */
 function lineView(line: Line, change: (...next: Line[]) => void) {
   const { name, unit, stock } = line
-  return html`<div class="recipe-line">
+  return html`<div class="search-line">
     <div>
       <b>${name}${unit && ` /${unit}`}</b>
       <p class="note">现有 ${stock}</p>

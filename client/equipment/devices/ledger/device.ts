@@ -1,5 +1,5 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { costOf } from '../../../../api/equipment/devices/costs'
 import type {
   Device,
@@ -74,27 +74,22 @@ export async function vEquipDetail(id: string) {
 function masterData(device: Device) {
   const { kw, y, val, st, step, runH, cycle, next } = device
   const switched = may('device.edit') && statusAfter(device, 'switch')
-  return html`<div class="dev-pairs">
-    ${facts(
-      ['设备分类', categoryName(device)],
-      ['品牌型号', brandAndModel(device)],
-      ['装机功率', `${kw} kW`],
-      ['投产年份', y],
-      ['设备价值', val ? roughYuan(val) : ''],
-      ['设备状态', deviceTag(st)],
-      ['关联工序', step],
-      ['所在产线', lineName(device)],
-      ['运行时长', runH || isDemoCompany() ? `${fmt(runH)} h` : '—'],
-      ['稼动率', utilisation(device)],
-      ['点检周期', `每 ${cycle} 天`],
-      ['下次点检', toned(shortDay(next), isUnchecked(device) && 'red')],
-      ['当前状态', deviceTag(st)],
-      [
-        '操作',
-        switched ? link(switched === '待机' ? '🔴 转待机' : '🟢 启动', () => switchStatus(device)) : '',
-      ],
-    )}
-  </div>`
+  return facts(
+    ['设备分类', categoryName(device)],
+    ['品牌型号', brandAndModel(device)],
+    ['装机功率', `${kw} kW`],
+    ['投产年份', y],
+    ['设备价值', val ? roughYuan(val) : ''],
+    ['设备状态', deviceTag(st)],
+    ['关联工序', step],
+    ['所在产线', lineName(device)],
+    ['运行时长', runH || isDemoCompany() ? `${fmt(runH)} h` : '—'],
+    ['稼动率', utilisation(device)],
+    ['点检周期', `每 ${cycle} 天`],
+    ['下次点检', toned(shortDay(next), isUnchecked(device) && 'red')],
+    ['当前状态', deviceTag(st)],
+    ['操作', switched ? link(switched === '待机' ? '🔴 转待机' : '🟢 启动', () => switchStatus(device)) : ''],
+  )
 }
 
 function lifeCycle(device: Device) {
@@ -158,14 +153,12 @@ function health(device: Device, repairs: Repair[]) {
   return [
     card(
       '设备健康度',
-      html`<div class="dev-health">
-        ${kpis(
-          kpi('故障次数', repairs.length, '次', '累计报修'),
-          kpi('维修成本', costOf(repairs) ? roundedYuan(costOf(repairs)) : '—', '', '累计支出'),
-          kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
-          kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
-        )}
-      </div>`,
+      kpis(
+        kpi('故障次数', repairs.length, '次', '累计报修'),
+        kpi('维修成本', costOf(repairs) ? roundedYuan(costOf(repairs)) : '—', '', '累计支出'),
+        kpi('MTBF', isKnown ? fmt(mtbf) : '—', isKnown ? 'h' : '', '平均故障间隔'),
+        kpi('完好率', isKnown ? `${inOrder}%` : '—', '', 'MTBF/(MTBF+MTTR)'),
+      ),
     ),
     card(
       '近 7 日稼动率',

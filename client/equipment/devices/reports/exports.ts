@@ -97,7 +97,7 @@ export function printLedger() {
   })
   printPage(
     '设备台账',
-    html`<p class="dev-printed">打印时间：${today()} · 共 ${rows.length} 台</p>
+    html`<p>打印时间：${today()} · 共 ${rows.length} 台</p>
       ${printTable([head, ...rows])}`,
   )
 }

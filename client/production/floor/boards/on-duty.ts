@@ -5,7 +5,7 @@ import { round, sum } from '../../../../api/money'
 import { crewOf, inCheckInOrder } from '../../../../api/production/floor/crews'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { timeText } from '../../../../api/times'
-import { spread, button, card, panel, empty, note, notes } from '../../../kit/page'
+import { button, card, panel, empty, note, notes } from '../../../kit/page'
 import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
@@ -124,14 +124,17 @@ function personCard(jobs: ReturnType<typeof jobsByPerson>[number]) {
   const colour = jobs.length > 1 ? 'amber' : 'green'
   const fullTime = jobs.filter(({ mode }) => mode === '专职').length
   const split = `⚠ 一人兼 ${jobs.length} 台，其中 ${fullTime} 台专职、${jobs.length - fullTime} 台兼管`
-  return html`<section class="card floor-duty ${colour}">
-    ${spread(html`<b>${name}</b> ${tag(`看 ${jobs.length} 台`, colour)}`, note(`设备 ${dev.slice(-4)}`))}
-    ${table(jobs, [
-      ['工序', ({ step }) => stepTitle(step)],
-      ['产品', ({ prod }) => wrapping(prod)],
-      ['方式', ({ mode }) => mode],
-      ['上工', ({ ts }) => clockOf(timeText(ts))],
-    ])}
-    ${jobs.length > 1 ? note(split) : nothing}
-  </section>`
+  return card(
+    html`${name} ${tag(`看 ${jobs.length} 台`, colour)}`,
+    [
+      table(jobs, [
+        ['工序', ({ step }) => stepTitle(step)],
+        ['产品', ({ prod }) => wrapping(prod)],
+        ['方式', ({ mode }) => mode],
+        ['上工', ({ ts }) => clockOf(timeText(ts))],
+      ]),
+      jobs.length > 1 ? note(split) : nothing,
+    ],
+    `设备 ${dev.slice(-4)}`,
+  )
 }

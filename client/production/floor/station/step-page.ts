@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
-import { spread, actions, button, callout, card, notes, toast, dotted } from '../../../kit/page'
-import { fmt, row, rows } from '../../../kit/records'
+import { spread, actions, button, callout, card, note, notes, stack, toast, dotted } from '../../../kit/page'
+import { fmt, row, rows, toned } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
 import { loadLists, newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
@@ -110,11 +110,15 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
       ),
     ),
   )
-  return html`<section class="card floor-duty ${isFull ? 'red' : 'blue'}">
-    <h2>在岗状态 ${taken}/${limit}${partTime ? ` · 兼管 ${partTime} 人` : ''}${isFull ? ' · 已满员' : ''}</h2>
-    ${lines.length ? lines : html`<p class="note">· 当前无人上工</p>`} ${actions(buttons)}
-    ${isFull ? html`<p class="note">本工序只需 ${limit} 人，需等上面的人下班后才能接班</p>` : nothing}
-  </section>`
+  const state = `在岗状态 ${taken}/${limit}${partTime ? ` · 兼管 ${partTime} 人` : ''}${isFull ? ' · 已满员' : ''}`
+  return card(
+    toned(state, isFull ? 'red' : 'blue'),
+    stack(
+      lines.length ? lines : note('· 当前无人上工'),
+      actions(buttons),
+      isFull ? note(`本工序只需 ${limit} 人，需等上面的人下班后才能接班`) : nothing,
+    ),
+  )
 }
 
 /** The unfinished dispatches of the step. Their workers' reports count on them. */

@@ -197,12 +197,10 @@ export async function vSemiIn() {
   const stepHint = () => {
     const step = chosen()?.step
     return step
-      ? callout(
-          html`<span class="mat-lines"
-            >本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b> · 标准 ${fmt(step.outQty)} ${step.outUnit}
-            · 良率 ${step.yield}%</span
-          >`,
-        )
+      ? callout([
+          html`本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b>`,
+          ` · 标准 ${fmt(step.outQty)} ${step.outUnit} · 良率 ${step.yield}%`,
+        ])
       : nothing
   }
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>

@@ -26,7 +26,7 @@ import {
   sideBySide,
   stack,
 } from '../../../kit/page'
-import { fmt, tag, toned, row, rows } from '../../../kit/records'
+import { fmt, tag, tags, toned, row, rows } from '../../../kit/records'
 import { Editor } from '../../../kit/edits'
 import { field, form, section } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
@@ -39,7 +39,7 @@ import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
 import { firstOf } from '../../orders/fields-and-marks'
 import { isTouched } from '../../structure/layout'
-import { fixed, goodsChoices, hourly, marks, money, noRegister, toLineWork } from '../figures-and-marks'
+import { fixed, goodsChoices, hourly, money, noRegister, toLineWork } from '../figures-and-marks'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {
@@ -72,9 +72,9 @@ function routingRow(routing: Stored<'assemblyRoutings'>, goods: FinishedGood[]) 
     title: name,
     text: [
       `${code} · ${steps.length} 道工序 · ${hourly(routing, goods)}`,
-      marks(steps.map(({ seq, name }) => tag(`${seq}.${name}`, 'blue'))),
+      tags(steps.map(({ seq, name }) => tag(`${seq}.${name}`, 'blue'))),
       `需料 ${partsOfSteps(routing).length} 种 ｜ 定员 ${labor} 人 ｜ 产能 ${fmt(speed)}/h`,
-      marks(steps.map(({ name, workMode }) => tag(`${name} ${workMode}`))),
+      tags(steps.map(({ name, workMode }) => tag(`${name} ${workMode}`))),
       html`能耗 ${toned(`${money(costH)}/h`, costH > 0 && 'amber')} ｜ 装机 ${fixed(kw, 1)} kW ｜ 风量
       ${fmt(flow)}`,
     ],

@@ -3,8 +3,7 @@ import { html } from 'lit-html'
 import { inLargeUnit, round } from '../../../../api/money'
 import { costAdvice, costStructure } from '../../../../api/production/materials/recipes/rules'
 import { type Colour, hue, hueStyle } from '../../../kit/colours'
-import { barRow, kpi, kpis, toned } from '../../../kit/records'
-import { manyCards } from '../../../kit/long-list'
+import { kpi, kpis, progress, row, rows, toned } from '../../../kit/records'
 import { card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/session/user'
@@ -30,14 +29,12 @@ export async function vCostStruct() {
   if (!top) return drawPage(head, noRecipes())
   if (!may('prices')) return drawPage(head, costsLocked())
 
-  const bar = (each: Share) =>
-    barRow(
-      html`<span>${each.name} ${costText(each.cost)}（${shareText(each)}）</span>`,
-      each.cost,
-      top.cost,
-      colourAt(materials.indexOf(each)),
-      '',
-    )
+  const ranked = (each: Share, at: number) =>
+    row({
+      title: each.name,
+      text: progress(each.cost, top.cost, colourAt(at)),
+      end: `${costText(each.cost)}（${shareText(each)}）`,
+    })
   drawPage(
     head,
     kpis(
@@ -47,7 +44,7 @@ export async function vCostStruct() {
       kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
     ),
     card('成本构成', ring(materials, total)),
-    card('按原料占比排名', manyCards(materials, bar, { line: 40, look: 'mat-bars' })),
+    card('按原料占比排名', rows(materials, ranked)),
     card(
       '优化建议',
       table(materials, [

@@ -4,7 +4,7 @@ import { percent, round } from '../../../../api/money'
 import { LABOUR_RATE } from '../../../../api/production/materials/assembly/rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/production/materials/recipes/costs'
 import { actionBar, button, callout, card, panel, empty, notes } from '../../../kit/page'
-import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
+import { fmt, kpi, kpis, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
@@ -12,7 +12,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw, to } from '../../../shell/routing/routing'
 import { costsLocked } from '../../orders/fields-and-marks'
-import { fixed, headed, marks, money, nameCell, noRegister, stacked, toLineWork } from '../figures-and-marks'
+import { fixed, headed, money, nameCell, noRegister, stacked, toLineWork } from '../figures-and-marks'
 
 export async function vSemiCost() {
   const head = { back: toLineWork(), title: '🧮 半成品成本结转', sub: '按工艺路线自动推算 · 与手工单价对比' }
@@ -38,7 +38,7 @@ export async function vSemiCost() {
     ),
     goods.length
       ? [
-          html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
+          html`<div class="two">${goods.map(semiCard)}</div>`,
           ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
         ]
       : panel(
@@ -63,8 +63,8 @@ function semiCard({ sku, name, cost, auto }: Required<SemiGood> & { auto: RollUp
     name,
     stacked(
       `${sku} · ${source?.rt ?? '—'} · ${source?.step ?? '—'}`,
-      html`自动推算 <b class="mat-big">${money(unit, 4)}</b>`,
-      marks(parts.map(([part, yuan]) => tag(`${part} ${money(yuan, 4)}`))),
+      html`自动推算 <b>${money(unit, 4)}</b>`,
+      tags(parts.map(([part, yuan]) => tag(`${part} ${money(yuan, 4)}`))),
       html`手工价 ${money(cost, 3)} ｜
       ${toned(`差 ${diff > 0 ? '+' : ''}${fixed(diff, 4)}`, Math.abs(diff) > 0.01 ? 'red' : 'green')}`,
     ),
@@ -127,7 +127,7 @@ function costCard(cost: CostCard, price: number) {
     callout(
       headed(
         `${name} · 单位成本`,
-        html`<b class="mat-big">${money(total, 4)}</b>`,
+        html`<b>${money(total, 4)}</b>`,
         parts.map(([part, yuan]) => `${part} ${money(yuan, 4)}（${percent(yuan, total)}%）`).join(' ｜ '),
       ),
     ),

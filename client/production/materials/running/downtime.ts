@@ -6,7 +6,7 @@ import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production
 import type { Stored } from '../../../../api/records'
 import { actions, button, card, panel, empty, facts, notes } from '../../../kit/page'
 import { nowHM } from '../../../kit/dates'
-import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/records'
+import { fmt, kpi, kpis, kpisInLine, progress, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { type Column, table } from '../../../kit/table'
 import { myUser, ifMay, may } from '../../../shell/session/user'
@@ -113,9 +113,12 @@ export async function vDowntime() {
     apiGet('/mat/downtime'),
     windowOf('downtime', { newest: stopsReach.newest }),
   )
-  const bars = reasons.map((each) =>
-    barRow(each.reason, each.min, min, 'red', `${fmt(each.min)} 分 · ${percent(each.min, min)}%`),
-  )
+  const share = (each: (typeof reasons)[number]) =>
+    row({
+      title: each.reason,
+      text: progress(each.min, min, 'red'),
+      end: `${fmt(each.min)} 分 · ${percent(each.min, min)}%`,
+    })
   drawPage(
     { back: toMes(), title: '⛔ 停机记录', sub: '停机原因 · 时长 · 影响分析' },
     kpis(
@@ -124,7 +127,7 @@ export async function vDowntime() {
       kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
       kpi('主要原因是', reasons[0]?.reason ?? '—', '', reasons[0] && `占 ${percent(reasons[0].min, min)}%`),
     ),
-    count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
+    count ? card('停机原因分布', rows(reasons, share)) : nothing,
     card(
       `记录明细（${count}）`,
       table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...columns()], {

@@ -7,8 +7,8 @@ import type { FedLine, StepFeed } from '../../../../api/production/materials/run
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { button, buttons, card, empty, notes, dotted } from '../../../kit/page'
-import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/records'
+import { button, buttons, card, empty, notes, dotted, spread } from '../../../kit/page'
+import { barRow, fmt, progress, rateText, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
@@ -21,7 +21,7 @@ import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine, wayToInputs } from '../lines'
-import { marks, stacked, stateDot, toMes } from '../figures-and-marks'
+import { stacked, stateDot, toMes } from '../figures-and-marks'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
 const TITLE = '🗺️ 产线模拟图'
@@ -101,7 +101,7 @@ function summary(line: Line, stations: Station[]) {
     stacked(
       [id, workshopOf(wsId)?.name, type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
-      marks(
+      tags(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
         tag(`产能 ${amountsText([lineCapacity(line)])}/8h`, 'blue'),
       ),
@@ -122,17 +122,15 @@ function stationCard(lineId: string, station: Station) {
   const actual = st === '运行' ? simulatedSpeed(speed, at) : 0
   const energy = stepEnergy(station)
   return html`<button class="mat-station ${RUN_COLOURS[st]}" @click=${() => show('vStepAction', lineId, id)}>
-    <span class="mat-place"><i>${at + 1}</i>${stateDot(st)}</span>
+    ${spread(at + 1, stateDot(st))}
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>
     ${isDemoCompany() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
-    ${uses.length ? html`<small>耗料/时：</small>` : nothing}
+    ${uses.length ? html`<small class="under">耗料/时：</small>` : nothing}
     ${uses.map((use) => html`<span>${kindTag(use.kind)} ${use.name} ${fmt(use.perH)}${use.unit}</span>`)}
     ${energy ? html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>` : nothing}
-    <span class="mat-output"
-      >${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span
-    >
-    <small>${{ 运行: '设备运转中', 异常: '停机待修', 待机: '未开机' }[st]}</small>
+    <span>${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span>
+    <small class="under">${{ 运行: '设备运转中', 异常: '停机待修', 待机: '未开机' }[st]}</small>
   </button>`
 }
 

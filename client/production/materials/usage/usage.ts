@@ -125,7 +125,7 @@ export async function vMatSpecEdit() {
         '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
       ),
       panels.length
-        ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
+        ? manyCards(panels, (panel) => panel(), { line: 200, look: 'two' })
         : panel(
             empty(worded('库存中还没有纸张、油墨或耗材'), button('出入库管理', to('vWInOut'), 'small main')),
           ),

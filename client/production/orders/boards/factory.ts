@@ -10,9 +10,9 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { StockLevel } from '../../../../api/warehouse/stock'
 import { amountsText } from '../../../kit/amounts'
-import { button, ways, callout, card, type View, dotted, stack } from '../../../kit/page'
+import { button, ways, callout, card, type View, dotted, spread, stack } from '../../../kit/page'
 import { nowHM, todayHM } from '../../../kit/dates'
-import { barRow, fmt, kpi, kpis, progress, tag, toned, rows } from '../../../kit/records'
+import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { made } from '../../../shell/words/industry-words'
 import { loadLists, windowOf } from '../../../shell/requests/mirrors'
@@ -110,9 +110,11 @@ export async function vBoard() {
 
 function progressBar(workOrder: WorkOrder) {
   const percent = percentDone(workOrder)
-  return html`<div class="wo-item wo-bars">
-    ${barRow(shortName(workOrder), percent, 100, barColour(workOrder), `${percent}%`)}
-  </div>`
+  return row({
+    title: shortName(workOrder),
+    text: progress(percent, 100, barColour(workOrder)),
+    end: `${percent}%`,
+  })
 }
 
 export async function vBoardTV() {
@@ -183,15 +185,14 @@ function panel(title: string, lines: View[], none: string) {
 }
 
 const tvLine = (line: Line) =>
-  html`<p class="wo-spread">
-    <b>${line.name}</b>${lineTag(line)}<span>${simulated(`${line.util}%`)}</span
-    ><span>${outputOf(line)}</span>
-  </p>`
+  spread(html`<b>${line.name}</b>`, lineTag(line), simulated(`${line.util}%`), outputOf(line))
 
 function tvProgress(workOrder: WorkOrder) {
   const percent = percentDone(workOrder)
-  return html`<p class="wo-spread"><b>${shortName(workOrder)}</b>${percent}%</p>
-    ${progress(percent, 100, barColour(workOrder))}`
+  return [
+    spread(html`<b>${shortName(workOrder)}</b>`, `${percent}%`),
+    progress(percent, 100, barColour(workOrder)),
+  ]
 }
 
 /** Only the demonstration's lines have an output of their own. A real company's is what was reported. */

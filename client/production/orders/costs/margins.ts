@@ -5,7 +5,7 @@ import { inLargeUnit } from '../../../../api/money'
 import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
-import { fmt, kpi, kpis, toned, rows } from '../../../kit/records'
+import { fmt, kpi, kpis, toned, row, rows } from '../../../kit/records'
 import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/session/user'
@@ -103,20 +103,19 @@ function fullCost({ full, revenue }: Earned) {
 function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: number) {
   const width = (value: number) => `width: ${Math.min(Math.max((value / largest) * 100, 3), 100)}%`
   const colour = profit >= 0 ? 'green' : 'red'
-  return html`<div class="wo-item">
-    <p class="wo-spread"><b>${no} ${prod}</b>${toned(`${rate}% 毛利`, rate < 15 ? 'red' : 'green')}</p>
-    <div class="wo-margin">
-      <i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i>
-    </div>
-    <p class="note">
-      ${toned('■', 'blue')}收入 ${wholeYuan(revenue)} ${toned('■', colour)}成本 ${wholeYuan(cost)}
-    </p>
-  </div>`
+  return row({
+    title: `${no} ${prod}`,
+    end: toned(`${rate}% 毛利`, rate < 15 ? 'red' : 'green'),
+    text: [
+      html`<span class="wo-margin">
+        <i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i>
+      </span>`,
+      html`${toned('■', 'blue')}收入 ${wholeYuan(revenue)} ${toned('■', colour)}成本 ${wholeYuan(cost)}`,
+    ],
+  })
 }
 
 function lowMargin({ no, prod, rate, revenue, cost }: Earned) {
   const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${wholeYuan(revenue)}，成本 ${wholeYuan(cost)}）`
-  return html`<div class="wo-item">
-    ${callout(`${warning}\n建议：核查报价、降低用料损耗或与客户重议价`, 'red')}
-  </div>`
+  return row({ edge: 'red', title: warning, text: '建议：核查报价、降低用料损耗或与客户重议价' })
 }

@@ -5,7 +5,7 @@ import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
 import { adding, button, card, panel, empty, heading, notes } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
-import { barRow, fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/records'
+import { barRow, fmt, kpi, kpis, percentBar, progress, tag, row, rows } from '../../../kit/records'
 import { backTo, to } from '../../../shell/routing/routing'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
@@ -72,7 +72,7 @@ const dueOf = ({ due, created }: PlannedOrder) => shortDay(wholeDate(due, create
 function nextStep(order: PlannedOrder) {
   if (order.st === '排产中') return button('▶ 开始生产', () => advance(order), 'small main')
   if (order.st === '生产中') return button('✔ 完成报工', () => openReport(order), 'small main')
-  if (order.st !== '已延期') return html`<span class="note wo-ended">已结束</span>`
+  if (order.st !== '已延期') return html`<span class="note">已结束</span>`
   const text = order.delayReason ? `⚠ 原因: ${order.delayReason}` : '⚠ 填延期原因'
   return button(text, () => askReason(order), 'small')
 }
@@ -82,9 +82,7 @@ function boardView() {
     row({
       title: order.product,
       text: `${order.code} · 交期 ${dueOf(order)}`,
-      end: html`<div class="wo-short">
-        ${progress(percentOf(order), 100, toneOf(order.st))}${percentOf(order)}%
-      </div>`,
+      end: percentBar(percentOf(order)),
     })
   const panels = byDevice().map(([dev, orders]) =>
     card(html`🖥 ${dev}`, rows(orders, line), `${orders.length} 个工单`),
@@ -116,7 +114,7 @@ function figuresView() {
       kpi('整体完成率', `${completion(PLANNED_ORDERS) ?? 100}%`),
     ),
     delayed.length ? card(`⚠ 延期工单（${delayed.length}）`, rows(delayed, late)) : nothing,
-    card('设备负荷', loads.length ? html`<div class="wo-bars">${loads}</div>` : empty('暂无数据')),
+    card('设备负荷', loads.length ? loads : empty('暂无数据')),
     card(
       '说明',
       notes(

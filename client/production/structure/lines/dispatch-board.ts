@@ -9,7 +9,7 @@ import type { Line, LineDispatch } from '../../../../api/production/structure/li
 import { dayText, shortDay } from '../../../../api/times'
 import { spread, adding, button, step, card, heading, twoLines, dotted } from '../../../kit/page'
 import { kpiOf } from '../../../kit/amounts'
-import { fmt, kpi, kpis, kpisInLine, progress, tag, row, rows } from '../../../kit/records'
+import { fmt, kpi, kpis, kpisInLine, progress, tag, tags, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/words/industry-words'
 import { ifMay, may } from '../../../shell/session/user'
@@ -18,7 +18,7 @@ import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { drawGone, noLines, tags } from '../layout'
+import { drawGone, noLines } from '../layout'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()

@@ -24,13 +24,13 @@ import {
   empty,
 } from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
-import { toned, row, rows } from '../../../kit/records'
+import { tags, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../../shell/routing/routing'
-import { note, tags } from '../layout'
+import { note } from '../layout'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 

@@ -6,6 +6,7 @@ import type { RoutingStep } from '../../../../api/production/structure/routings'
 import { ENERGY_PRICE } from '../../../../api/production/energy'
 import { stack, button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
 import { chips } from '../../../kit/choices'
+import { tags } from '../../../kit/records'
 import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { usualPrices } from '../../energy-price'
@@ -85,9 +86,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
       note(html`<b>每小时</b> = 按机器/产线每小时实际耗量计（如油墨 1.2 桶/小时），系统按产能折算单件成本`),
       subheading(`③ 能耗（可选 · 烘干/${inTrade('烤版', '回火', '保温')}等纯耗能工序）`),
       sideBySide(step.fields('energyType', 'energyRate', 'energyPrice')),
-      html`<div class="plant-tags">
-        ${button('⚡ 按电机功率估算耗电', estimateEnergy, 'small')}${note('功率×台数×负载率85%')}
-      </div>`,
+      tags(button('⚡ 按电机功率估算耗电', estimateEnergy, 'small'), note('功率×台数×负载率85%')),
       note(
         '单位：电 kWh/小时 · 气 m³/小时 · 蒸汽 kg/小时；单价默认 电 0.82 元 · 气 3.2 元 · 蒸汽 0.18 元/kg',
       ),

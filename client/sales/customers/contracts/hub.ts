@@ -7,10 +7,10 @@ import type { Employee } from '../../../../api/org/people'
 import { byDaysLeft, isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { adding, button, ways, callout, card, notes, spread, type View, dotted } from '../../../kit/page'
+import { adding, button, ways, callout, card, notes, spread, dotted } from '../../../kit/page'
 import { search, tabs } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
-import { kpi, kpis, tinted, row, rows } from '../../../kit/records'
+import { kpis, tinted, row, rows, kpiWay } from '../../../kit/records'
 import { loadEmployees } from '../../../org/people/choices'
 import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/session/user'
@@ -58,13 +58,22 @@ export async function vContractsHub() {
         sub: '销售↔ERP 订单 · 采购↔仓库采购 · 劳动↔员工档案',
       },
       kpis(
-        tappable(kpi('销售合同', own.sale.count, '份', yuan(own.sale.amount)), () => choose('sale')),
-        tappable(kpi('采购合同', own.buy.count, '份', yuan(own.buy.amount)), () => choose('buy')),
-        tappable(kpi('劳动合同', labour.length, '份', `在职 ${workingEmployees().length} 人`), () =>
-          choose('labor'),
+        kpiWay(() => choose('sale'), '销售合同', own.sale.count, '份', yuan(own.sale.amount)),
+        kpiWay(() => choose('buy'), '采购合同', own.buy.count, '份', yuan(own.buy.amount)),
+        kpiWay(
+          () => choose('labor'),
+          '劳动合同',
+          labour.length,
+          '份',
+          `在职 ${workingEmployees().length} 人`,
         ),
-        tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
-          say(`即将到期：${due} 份`),
+        kpiWay(
+          () => say(`即将到期：${due} 份`),
+          '30天内到期',
+          due,
+          '份',
+          `含劳动 ${labourDue}`,
+          due ? 'dn' : 'ok',
         ),
       ),
       expired.length
@@ -104,10 +113,6 @@ export async function vContractsHub() {
   summaries = reply.data ?? {}
   draw()
 }
-
-/** The tabs below the figures do the same for the keyboard. */
-const tappable = (figure: View, act: () => unknown) =>
-  html`<div class="tappable" @click=${act}>${figure}</div>`
 
 const colourOf = (left: number) => (isExpired(left) ? 'gray' : isDueSoon(left) ? 'red' : 'green')
 

@@ -56,7 +56,7 @@ export async function vCtrReviewDetail(id: number) {
     },
     scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
     versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
-    fold('合同正文', html`<p class="review-wording">${review.text}</p>`),
+    fold('合同正文', html`<p class="lines">${review.text}</p>`),
     elementsCard(items),
     advice.length ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t))) : nothing,
     card('审核流转', [

@@ -1,8 +1,8 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
-import { button, facts } from '../../../kit/page'
+import { button, facts, sideBySide } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
@@ -78,19 +78,23 @@ async function saveCustomer<F extends { name: Field<any, any> }>(customer: Form<
 }
 
 export function editCustomer(held?: CrmCustomer) {
-  const customer = form(crmFields(held))
+  const { name, addr, remark, ...short } = crmFields(held)
+  const customer = form({ name, ...short, addr, remark })
   const remove = (id: number) =>
     deleteAfter('删除客户会同时删除其联系人和跟进记录，确定？', () => apiPost('/crm/customer/del', { id }))
   sheet(
     held ? '编辑客户' : '新增客户',
     () =>
-      html`<div class="paired">
-        ${customer.view('保存', () => saveCustomer(customer, held), {
-          live: () =>
-            held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing,
-          beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
-        })}
-      </div>`,
+      customer.view('保存', () => saveCustomer(customer, held), {
+        laidOut: () => [
+          customer.fields('name'),
+          sideBySide(customer.fields(...(Object.keys(short) as (keyof typeof short)[]))),
+          customer.fields('addr', 'remark'),
+        ],
+        live: () =>
+          held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing,
+        beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
+      }),
     { id: 'ccMask' },
   )
 }

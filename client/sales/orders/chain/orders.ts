@@ -5,7 +5,7 @@ import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { amountsText } from '../../../kit/amounts'
-import { adding, button, card, empty, note, dotted, toast } from '../../../kit/page'
+import { adding, button, card, empty, note, dotted, toast, twoLines } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
 import { dueDay } from '../../../kit/due-day'
@@ -20,7 +20,7 @@ import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { redraw, show, to } from '../../../shell/routing/routing'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
-import { nextOf, over } from '../tables'
+import { nextOf } from '../tables'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -47,7 +47,7 @@ function orderRow(order: ListedOrder) {
     key: order_no,
     title: customer_name || '—',
     text: [html`${order_no} · 交期 ${dueDay(dd, !!open)} · ${item_count} 项`, ...(sent ? [sent] : [])],
-    end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
+    end: twoLines(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
     buttons: [
       button('详情', () => showOrder(id), 'small'),
       makeable && sells && button('转生产', () => makeWorkOrders(order), lookOf('make')),
@@ -159,7 +159,7 @@ async function showOrder(id: number) {
         unstored && `已完工未入库 ${fmt(unstored)}`,
         replaced && `其中补发 ${fmt(replaced)}`,
       ),
-      end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
+      end: twoLines(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
     })
   })
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty, unit }) =>

@@ -6,7 +6,7 @@ import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, callout, card, dotted, empty, note, toast } from '../../../kit/page'
+import { button, callout, card, dotted, empty, note, toast, twoLines } from '../../../kit/page'
 import { ask, isMeant, type Layer, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
@@ -21,7 +21,6 @@ import { pickInstead } from '../../../production/materials/recipes/substitutes'
 import { HOURS_COST } from '../../../production/orders/fields-and-marks'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import { over } from '../tables'
 
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 
@@ -54,7 +53,7 @@ function workRow(work: WorkOrderSummary) {
       html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
       progress(done_qty, qty, tone),
     ],
-    end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
+    end: twoLines(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
     buttons: [
       button('详情', () => showWorkOrder(id), 'small'),
       makes && (unissued || !begun) && button('领料', () => issueMaterials(id), issuing),
@@ -130,7 +129,7 @@ async function showWorkOrder(id: number) {
     return row({
       title: name,
       text: sku,
-      end: over(
+      end: twoLines(
         `需 ${fmt(need_qty)} / 领 ${fmt(issued_qty)} ${unit}`,
         tinted(`库存 ${fmt(stock)} ${unit}`, short ? 'red' : 'green'),
       ),
@@ -161,7 +160,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
     row({
       title: product_name,
       text: [wo_no, customer_name].filter(Boolean).join(' · '),
-      end: over(`${fmt(done_qty)}/${fmt(qty)} ${unit}`, dueDay(pe, true)),
+      end: twoLines(`${fmt(done_qty)}/${fmt(qty)} ${unit}`, dueDay(pe, true)),
       edge: WO_STATES[status].begun ? 'blue' : 'gray',
     })
   const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => !WO_STATES[status].begun).length

@@ -2,7 +2,7 @@
 import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
-import { button, card, empty, notes } from '../../../kit/page'
+import { button, card, empty, notes, twoLines } from '../../../kit/page'
 import { today } from '../../../kit/dates'
 import { barRow, kpi, kpis, tinted } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -10,7 +10,6 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { over } from '../tables'
 
 const BANDS = [
   ['0-30 天', '0-30', 'green'],
@@ -40,7 +39,7 @@ export async function vAging() {
       table(
         accounts.toSorted((a, b) => b.due - a.due),
         [
-          ['客户', ({ name, label = marketOf(name), term }) => over(label, term)],
+          ['客户', ({ name, label = marketOf(name), term }) => twoLines(label, term)],
           ['应收', (each) => roundedYuan(each.due), 'sum'],
           ...BANDS.map(
             ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,

@@ -5,7 +5,7 @@ import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { TRANSPORTING } from '../../../../api/warehouse/duties'
-import { button, step, ways, card } from '../../../kit/page'
+import { button, step, ways, card, twoLines } from '../../../kit/page'
 import { kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/session/user'
@@ -14,7 +14,7 @@ import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to, backTo } from '../../../shell/routing/routing'
-import { orderTable, over, paymentTable } from '../tables'
+import { orderTable, paymentTable } from '../tables'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
@@ -66,8 +66,8 @@ function shipmentTable(shipments: readonly Shipment[]) {
     [
       ['发货单', ({ no }) => no],
       ['客户', ({ cus }) => cus, 'name'],
-      ['品名/数量', ({ item, qty }) => over(item, qty)],
-      ['出货仓库', ({ wh, loc }) => (wh ? over(wh, loc) : '—')],
+      ['品名/数量', ({ item, qty }) => twoLines(item, qty)],
+      ['出货仓库', ({ wh, loc }) => (wh ? twoLines(wh, loc) : '—')],
       ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['日期', ({ at }) => shortDay(at)],
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
