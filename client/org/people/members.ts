@@ -38,8 +38,8 @@ export function vMemberDetail(id: number) {
   drawPage(
     { back: ['通讯录', () => show('vNewChat')] },
     panel(
-      html`<div class="portrait">
-          <span class="face">${[...name][0] ?? '-'}</span>
+      html`<div class="empty portrait">
+          <div class="lead">${[...name][0] ?? '-'}</div>
           <h1>${name || '-'}</h1>
           <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
         </div>
