@@ -78,7 +78,7 @@ function shopPanel({ name, slug }: Shop, { today, pending, month }: ShopStats) {
         title: name || '我的网店',
         text: `/shop/${slug}`,
         end: pending ? tag(`${pending} 单待处理`, 'red') : undefined,
-        open: () => show('vShop'),
+        open: to('vShop'),
       }),
     ]),
     kpisInLine(

@@ -97,7 +97,7 @@ async function edit() {
 
 function cockpit() {
   const text = '领导视角 · 经营/生产/库存/数据安全 · 点击进入'
-  return rows([row({ title: '📊 管理层驾驶舱', text, open: () => show('vExecDash') })])
+  return rows([row({ title: '📊 管理层驾驶舱', text, open: to('vExecDash') })])
 }
 
 function figure({ label, value, unit, note, warns }: (typeof DASHBOARD.figures)[number]): View {

@@ -7,7 +7,6 @@ import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { inUnit } from '../../../../api/warehouse/units'
-import type { Hears } from '../../../base/hears'
 import { type InCompany, list } from '../../../base/lists'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
@@ -35,7 +34,7 @@ export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[
 }
 
 /** It has a bill, or somebody has ordered it. */
-export const isProduct: Hears['productKnown'] = async (reading, code) =>
+export const isProduct = async (reading: InCompany, code: string) =>
   (await billsOf(reading)).has(code) ||
   (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
 
