@@ -1,6 +1,6 @@
 /** Pictures that are drawn on the device to be saved and passed on: a stream's figures, a meeting's minutes. */
 import { html } from 'lit-html'
-import { actions, button, note, toast } from '../../kit/page'
+import { button, buttons, note, toast } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
 
@@ -63,7 +63,7 @@ export class Poster {
           @click=${({ target, currentTarget }: Event) => target === currentTarget && self.close()}
         >
           <img src=${picture} alt=${title} />
-          ${actions(
+          ${buttons(
             button('关闭', self.close),
             button('保存图片', () => savePoster(picture), 'main'),
           )}
