@@ -252,6 +252,6 @@ function materialsEditor({ form }: Editing) {
         removeButton(name, () => form.enter({ materials: materials.toSpliced(at, 1) })),
       ),
     ),
-    button('＋ 上传材料（PDF/Word/Excel/PPT/图片，≤20MB）', addMaterial, 'small'),
+    button('＋ 上传材料（PDF/Word/Excel/PPT/图片，≤20MB）', addMaterial),
   ])
 }

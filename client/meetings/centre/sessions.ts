@@ -117,9 +117,7 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
       checkins(),
       agendaBlock(session, centre.uid),
       agenda ? section('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
-      materials.length
-        ? section(`会议材料（${materials.length}）`, rows(materials.map(materialRow)))
-        : nothing,
+      materials.length ? card(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
       session.note ? section('备注', html`<p class="lines">${session.note}</p>`) : nothing,
       session.host_id === centre.uid || may({ role: 'manager', module: 'office', edit: true })
         ? sessionActions(centre, session, self, reopen)
@@ -146,7 +144,7 @@ function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
       ],
     })
   }
-  return section(
+  return card(
     `会议议程（${items.length} 项） · ${seat_mode === 'seat' ? '按座位号' : '自由入座'}`,
     rows(items.map(itemView)),
   )

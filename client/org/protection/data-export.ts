@@ -1,8 +1,7 @@
 /** The company's lists as files: all of them in one, or one for a spreadsheet program. */
-import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { sum } from '../../../api/money'
-import { button, link, callout, card, failed, lacksRight, type View } from '../../kit/page'
+import { button, link, callout, card, failed, lacksRight, note, stack, type View } from '../../kit/page'
 import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
@@ -86,8 +85,10 @@ function draw() {
     ),
     card(
       '备份与恢复',
-      html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
-        ${whenWhole(button('📥 模拟恢复数据', simulateRestore))}`,
+      stack(
+        note('· 导出 JSON 后妥善保存，可随时恢复到浏览器'),
+        whenWhole(button('📥 模拟恢复数据', simulateRestore)),
+      ),
     ),
     card(
       '最近备份记录',

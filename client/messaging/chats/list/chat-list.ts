@@ -94,7 +94,7 @@ function chatList(): View {
     if (!chats.length) return nothing
     const unread = sum(chats, (chat) => chat.unread)
     return fold(
-      [`${title} ${chats.length}`, unread ? tag(`${upTo99(unread)} 条未读`, 'red') : nothing],
+      html`${title} ${chats.length} ${unread ? tag(`${upTo99(unread)} 条未读`, 'red') : nothing}`,
       html`<div class="rows">${chats.map(chatRow)}</div>`,
       !folded[key],
       (isOpen) => {
