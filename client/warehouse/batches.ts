@@ -5,7 +5,7 @@ import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
 import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { actions, button, link, callout, card, type View, toast, spread } from '../kit/page'
+import { actions, button, link, callout, card, type View, toast, spread, dotted } from '../kit/page'
 import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'
 import { seenOf } from '../kit/edits'
@@ -117,13 +117,10 @@ function materialRow(batches: Batch[]) {
   return row({
     title: html`${mat_name || sku} <small class="note">${sku}</small>`,
     end: html`<b>${fmt(sum(batches, ({ qty }) => qty))} ${unit}</b>`,
-    text: batches.map((batch) =>
-      spread(
-        html`<code>${batch.batch_no}</code>`,
-        priced(batch),
-        placeOf(batch),
-        batch.expired ? tag('已过期', 'red') : batch.expiring && tag(`${batch.exp_days}天到期`, 'amber'),
-      ),
+    text: batches.map(
+      (batch) =>
+        html`<code>${batch.batch_no}</code> · ${dotted(priced(batch), placeOf(batch))}
+          ${batch.expired ? tag('已过期', 'red') : batch.expiring ? tag(`${batch.exp_days}天到期`, 'amber') : nothing}`,
     ),
   })
 }

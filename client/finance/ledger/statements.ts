@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan, numberWithUnit } from '../../../api/money'
-import { link, callout, card, panel, facts, notes, toast } from '../../kit/page'
+import { link, callout, card, panel, facts, notes, stack, toast } from '../../kit/page'
 import { askText, sheet } from '../../kit/dialogs'
 import { tinted } from '../../kit/records'
 import { table } from '../../kit/table'
@@ -85,13 +85,16 @@ export function expenseShares({ pl, period }: Report) {
 }
 
 function statement(title: string, lines: StatementLine[], period: string) {
-  return card(title, [
-    headLine('编制单位：本企业', period, '单位：元'),
-    lineTable(lines, period),
-    headLine(
-      `${may(BOOKKEEPING) ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
+  return card(
+    title,
+    stack(
+      headLine('编制单位：本企业', period, '单位：元'),
+      lineTable(lines, period),
+      headLine(
+        `${may(BOOKKEEPING) ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
+      ),
     ),
-  ])
+  )
 }
 
 function lineTable(lines: StatementLine[], period: string) {

@@ -4,9 +4,9 @@ import type { DataOf } from '../../../api/contract'
 import { signed, yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { contractOf, contractState, inScope, isWorking } from '../../../api/org/employee-rules'
-import { button, buttons, callout, card, panel, facts, note, page, stack } from '../../kit/page'
+import { button, buttons, callout, card, panel, facts, note, page } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { tag } from '../../kit/records'
+import { rows, tag } from '../../kit/records'
 import { choosePicture } from '../../kit/pictures'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
@@ -106,8 +106,8 @@ function overview(employee: Employee) {
   const { ended, endsSoon } = contractOf(contractState(employee))
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
-  return stack(
-    personHead(employee, contractTag(employee), tags.length ? tags.map(tagChip) : '暂无标签'),
+  return [
+    rows([personHead(employee, contractTag(employee), tags.length ? tags.map(tagChip) : '暂无标签')]),
     buttons(
       ifMay('hr.edit', [
         isWorking(employee) && (ended || endsSoon)
@@ -119,7 +119,7 @@ function overview(employee: Employee) {
         ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small')
         : nothing,
     ),
-  )
+  ]
 }
 
 function rewards(no: string) {

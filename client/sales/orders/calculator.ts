@@ -3,7 +3,19 @@ import { html, nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
 import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
 import type { PrintJob } from '../../../api/sales/orders/quotes'
-import { actionBar, button, callout, card, panel, facts, loading, notes, type View } from '../../kit/page'
+import {
+  actionBar,
+  button,
+  callout,
+  card,
+  panel,
+  facts,
+  loading,
+  note,
+  notes,
+  stack,
+  type View,
+} from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { fmt, tinted, kpi, kpis } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
@@ -104,12 +116,17 @@ async function resultOf(job: PrintJob | undefined, typed: number | undefined) {
       'red',
     )
   const real = typed ?? price.quote
-  return html`<p class="note">
-      报价单 ·
-      ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
-    </p>
-    ${kpis(kpi('实际报价', roundedYuan(round(real, 0))))}
-    ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / ${inTrade('份', '件')}`], ...costs(price, real))}`
+  return stack(
+    note([
+      `报价单 · ${new Date().toLocaleDateString('zh-CN')}`,
+      data ? nothing : html` · ${tinted('离线估算', 'amber')}`,
+    ]),
+    kpis(kpi('实际报价', roundedYuan(round(real, 0)))),
+    facts(
+      ['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / ${inTrade('份', '件')}`],
+      ...costs(price, real),
+    ),
+  )
 }
 
 function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {

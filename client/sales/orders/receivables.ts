@@ -86,7 +86,7 @@ function receivableRow(receivable: ListedReceivable) {
       dotted(bill_date && `${shortDay(bill_date)} 开单`, sent.join('、'), `应收 ${yuan(amount)}`),
     ],
     end: overdue
-      ? tinted(twoLines(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
+      ? twoLines(html`<b>${tinted(roundedYuan(bal), 'red')}</b>`, tinted(`逾期 ${overdue_days} 天`, 'red'))
       : twoLines(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),
     buttons: may(BOOKKEEPING) && [
       bal > 0 && button('收款', () => receivePayment(receivable), 'small main'),
