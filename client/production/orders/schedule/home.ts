@@ -5,7 +5,7 @@ import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
 import { adding, button, card, panel, empty, heading, notes } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
-import { barRow, fmt, kpi, kpis, percentBar, progress, tag, row, rows } from '../../../kit/records'
+import { fmt, kpi, kpis, percentBar, progress, tag, row, rows } from '../../../kit/records'
 import { backTo, to } from '../../../shell/routing/routing'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
@@ -96,10 +96,10 @@ function boardView() {
 function figuresView() {
   const having = (...states: string[]) => PLANNED_ORDERS.filter(({ st }) => states.includes(st))
   const delayed = having('已延期')
-  const loads = byDevice().map(([dev, orders]) => {
+  const load = ([dev, orders]: [string, PlannedOrder[]]) => {
     const percent = completion(orders) ?? 0
-    return barRow(dev, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
-  })
+    return row({ title: dev, text: progress(percent, 100, 'blue'), end: `${orders.length}单 · ${percent}%` })
+  }
   const late = (order: PlannedOrder) =>
     row({
       title: `${order.product} · ${order.delayReason || '未填原因'}`,
@@ -114,7 +114,7 @@ function figuresView() {
       kpi('整体完成率', `${completion(PLANNED_ORDERS) ?? 100}%`),
     ),
     delayed.length ? card(`⚠ 延期工单（${delayed.length}）`, rows(delayed, late)) : nothing,
-    card('设备负荷', loads.length ? loads : empty('暂无数据')),
+    card('设备负荷', rows(byDevice(), load)),
     card(
       '说明',
       notes(
