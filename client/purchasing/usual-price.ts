@@ -1,5 +1,5 @@
 /** A price far above the usual one may be a slip of the finger. */
-import { round, yuan } from '../../api/money'
+import { roundPrice, yuan } from '../../api/money'
 import { inUnit } from '../../api/warehouse/units'
 import { isMeant } from '../kit/dialogs'
 import { WEIGHTS } from '../production/goods'
@@ -9,8 +9,9 @@ import { stockRowOf } from '../warehouse/stock/records'
 /** What one of the goods costs at other times, in that unit; nothing where nobody has priced them, or may see that. */
 export function usualPrice(sku: string, unit: string) {
   const price = MATERIALS.by('sku').get(sku)?.price ?? 0
-  const each = inUnit(1, unit, stockRowOf(sku)?.unit ?? unit, WEIGHTS.by('sku').get(sku)?.kg) ?? 0
-  return round(price * each, 4) || undefined
+  const own = stockRowOf(sku)?.unit ?? unit
+  if (unit === own) return price || undefined
+  return roundPrice(inUnit(price, unit, own, WEIGHTS.by('sku').get(sku)?.kg) ?? 0) || undefined
 }
 
 /** Whether the user means it. */

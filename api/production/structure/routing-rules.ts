@@ -102,11 +102,11 @@ export function operationsAt(
   return own.length ? own : ops.filter((op) => !meant(op) && op.name === step.name)
 }
 
-/** Words end where a size begins: those of "钢化玻璃600×500" are 钢化玻璃 and 600×500. */
+/** Words end where a size begins: those of "钢化玻璃600×500", or 钢化玻璃（600mm×500mm）, begin with 钢化玻璃. */
 const wordsOf = (text: string) =>
   text
+    .replace(/[-(（]?(?<![\d.])(\d+(?:\.\d+)?\s?(?:[cm]?m)?\s?[×x*]\s?\d)/i, ' $1')
     .trim()
-    .replace(/([^\d\s.])(\d+(?:\.\d+)?\s?[×x*]\s?\d)/i, '$1 $2')
     .split(/\s+/)
 
 /** How many first words of the name the product has too. A name that says no more fits better than one that does. */

@@ -34,6 +34,7 @@ test.each([
   ['裤 L', ['裤 短', '裤 长']],
   ['T恤衫 长袖', []],
   ['T恤600×500', ['T恤']],
+  ['T恤（60.5cm×50cm）', ['T恤']],
 ])('%s is made by the routings %j', (prod, made) => {
   const routings = ['T恤 短袖', 'T恤 长袖', 'T恤', '裤 短', '裤 长'].map((name) => ({ prod: name }))
   expect(routingsOf(routings, prod).map((routing) => routing.prod)).toEqual(made)
