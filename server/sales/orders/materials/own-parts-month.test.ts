@@ -9,8 +9,8 @@ import { material } from '../../../testing/materials'
 
 const app = await shareTestApp()
 
-async function openFactory() {
-  const { inside, post, get } = await openCompany(app, 7391)
+async function openFactory(company: number) {
+  const { inside, post, get } = await openCompany(app, company)
   const enter = async (name: string, unit: string, price = 0, supplied?: true): Promise<string> =>
     (await post('/mat/save', material({ name, unit, price, supplied }))).sku
   const [chip, resistor, shell] = [
@@ -38,6 +38,7 @@ async function openFactory() {
     return {
       plan: async () => (await post('/so/to-wo', { order_id })).created as number,
       deliver: () => post('/so/deliver', { order_id }),
+      replace: () => post('/so/replace', { order_id }),
       /** Whether the list offers to hand it to production. */
       lacks: async () =>
         (await get('/so/list')).list.find(({ id }: { id: number }) => id === order_id).makeable as boolean,
@@ -78,11 +79,11 @@ async function openFactory() {
         })
     return named
   }
-  return { get, board, order, buy }
+  return { get, post, board, order, buy }
 }
 
 test('what is proposed, what lies there in the end and what each order has cost agree with a page kept by hand', async () => {
-  const { get, board, order, buy } = await openFactory()
+  const { get, board, order, buy } = await openFactory(7391)
 
   // 20 boards leave as they are. 10 devices take 20 modules, and 30 boards with those in the modules.
   const boards = await order(board, 20, 5)
@@ -129,4 +130,34 @@ test('what is proposed, what lies there in the end and what each order has cost 
     ['TV', 1200, 40 * 2.1 + 80 * 4 + 40 * 1.5, 180],
     ['DEV', 250, 15 * 2.1 + 0.2 + 5 * 4 + 15 * 1.5 + 45, 112.5],
   ])
+})
+
+test('boards that come back are made again, and serve other products only once they were found good', async () => {
+  const { get, post, board, order, buy } = await openFactory(7392)
+  const boards = await order(board, 20, 5)
+  await buy()
+  await boards.plan()
+  await boards.make('主板', 20)
+  await boards.deliver()
+  const [sent] = await get(`/wms/sent?sku=${board}`)
+  const paper = { kind: '入库', sku: board, wh: 'WH-02', qty: 5, loc: '', rel: '', by: '', order: sent.no }
+  await post('/wms/doc/book', paper)
+  const { list }: DataOf<'GET /qc/insp/list'> = await get('/qc/insp/list?result=待检')
+  const { id } = list.find(({ qty }) => qty === 5)!
+  await boards.replace()
+  const sets = await order('TV', 5, 30)
+  expect(await buy()).toEqual({ 芯片: 10, 电阻: 100, 外壳: 10 })
+  expect(await boards.plan()).toBe(1)
+  await boards.make('主板', 5)
+  await boards.deliver()
+
+  await post('/qc/insp/submit', { id, ok_qty: '5', ng_qty: '0', defect_type: '', note: '' })
+  // They lie there now, so only the sets themselves are made.
+  expect(await sets.plan()).toBe(1)
+  await sets.make('TV', 5)
+  await sets.deliver()
+  // What was bought for the boards of the sets is left.
+  const stock: DataOf<'GET /stock/list'> = await get('/stock/list')
+  const left = stock.list.flatMap(({ name, qty }) => (qty ? [[name, qty]] : []))
+  expect(Object.fromEntries(left)).toEqual({ 芯片: 5, 电阻: 50 })
 })
