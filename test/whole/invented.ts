@@ -57,8 +57,11 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   // Where nothing was inspected or planned, nothing has failed. The audit log counts the sign-ins.
   vExecDash: /^(100%|\d条)$/,
   vSchedHome: /100%/,
-  // The walk itself calls a colleague.
-  vCallLog: /^[12]次$/,
+  // The walk itself calls a colleague, and opens a room, which has a number.
+  vCallLog: /^\d次$/,
+  vMeetVideo: /^[0-9A-Z]{6}$/,
+  // What the company's own settings score.
+  vSecurity: /\/100$/,
   // The zoom of the flow's drawing, and the month's working days.
   vFreeDoc: /%$/,
   vAccess: /^23$/,
