@@ -1,11 +1,13 @@
 /**
- * A month in which four workers report their own pieces, and a leader does for two without a phone. Now and then the leader also types
- * what the others have made, both enter the same, or somebody types 600 for 60. MONTHS=30 tries so many months.
+ * A month in which four workers report their own pieces, of which the leader confirms those of two, and types for two without a phone.
+ * Now and then the leader also types what the others have made, both enter the same, or somebody types 600 for 60. MONTHS=30 tries so many
+ * months.
  */
 import { afterEach, expect, test, vi } from 'vitest'
 import { sum } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
 import { DAY, dayText, HOUR, instantOf, isWorkDay, MINUTE } from '../../../api/times'
+import { newId } from '../../base/database'
 import type { Refusal } from '../../base/refusal'
 import { entryOf } from '../../base/twins'
 import { shareTestApp } from '../../testing/app'
@@ -21,10 +23,11 @@ afterEach(() => void vi.useRealTimers())
 const startOf = (month: number) => instantOf('2026-11-02 08:00') + (month - 1) * 28 * DAY
 const PEOPLE = [11, 12, 13, 14, 15, 16]
 const WITHOUT_PHONE = [15, 16]
+const CONFIRMED = [13, 14]
 const LEADER = 2
 
 /** Of 100 reports of the others, so many are typed by the leader. */
-const MONTHS = Array.from({ length: Number(process.env.MONTHS ?? 2) }, (_, at) => at + 1)
+const MONTHS = Array.from({ length: Number(process.env.MONTHS ?? 3) }, (_, at) => at + 1)
 test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const))(
   'whoever reports is asked only where somebody else has reported for the same worker since, and always where they are the same: month %i, %i of 100 by the leader',
   async (seed, typed) => {
@@ -41,21 +44,26 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
     /** How often each was asked in vain about a worker on a day. */
     const askedOn = new Map<string, number>()
 
-    async function report(user: number, by: Worker, wo: string, qty: number, isKnown = false) {
+    async function report(filedBy: number, by: Worker, wo: string, qty: number, isKnown = false) {
       const twins: Record<string, 'same' | 'other'> = {}
-      const road = user === LEADER ? '/proc/report' : '/floor/quick-report'
+      const isConfirmed = CONFIRMED.includes(filedBy)
+      const user = isConfirmed ? LEADER : filedBy
+      const own = user === LEADER ? '/proc/report' : '/floor/quick-report'
+      const road = isConfirmed ? '/prodreport/confirm' : own
+      const filed = isConfirmed ? { filedBy, report: newId(), day: dayText() } : {}
       // With the first report at a step, there is nothing to compare.
-      let typed = below(30) || !reports.all ? qty : 10 * qty
+      let typed = below(30) || !reports.all || isConfirmed ? qty : 10 * qty
       const enter = () =>
         inside(async (change) => {
           const session = { ...change.session, user }
           const at = (await stepAt(change, rt, 1))!
-          await bookWork({ ...change, session, entry: entryOf(road, { twins }) }, { at, wo, by, qty: typed })
+          const entry = entryOf(road, { twins })
+          await bookWork({ ...change, session, entry }, { at, wo, by, qty: typed, ...filed })
         }).then(
           () => undefined,
           (refusal: Refusal) => refusal,
         )
-      let isAsked = false
+      let [isAsked, isAlike] = [false, false]
       for (let refusal = await enter(); refusal?.twin; refusal = await enter()) {
         const { id } = refusal.twin
         // Each question names what was typed, so that its user notices.
@@ -65,6 +73,7 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
           continue
         }
         isAsked = true
+        isAlike ||= refusal.message.includes(` ${qty}件（`)
         if (process.env.SHOW && !isKnown) console.log('ASK', dayText(), user, by.id, wo, qty, refusal.message)
         twins[id] = isKnown ? 'same' : 'other'
       }
@@ -74,7 +83,8 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
       else if (isAsked) {
         reports.askedInVain++
         const on = `${dayText()} ${user} ${by.id}`
-        askedOn.set(on, (askedOn.get(on) ?? 0) + 1)
+        // The same number is asked about whenever it comes.
+        if (!isAlike) askedOn.set(on, (askedOn.get(on) ?? 0) + 1)
       }
     }
 

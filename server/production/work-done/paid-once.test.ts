@@ -41,8 +41,8 @@ async function newPlant(steps: object[] = [{}]) {
       const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty }]
       await post('/floor/quick-report', { ...station(step), qty, hours: 0, inputs, wo }, 'staff')
     },
-    补报: (qty: number, wo: string) =>
-      post('/proc/report', { rt: plant.rt, step: 1, qty, wo, by: WORKER, day: dayText(-12) }, 'manager'),
+    补报: (qty: number, wo: string, step = 1) =>
+      post('/proc/report', { rt: plant.rt, step, qty, wo, by: WORKER, day: dayText(-12) }, 'manager'),
     async 确认报工() {
       const [{ id }] = (await get('/prodreport/list?pending=1')).list
       await post('/prodreport/confirm', { id, action: 'pass' })
@@ -195,6 +195,20 @@ test('of an earlier day’s tickets, those that their worker reported then are p
   expect(await again('补报', 40, no)).toEqual([expect.stringMatching(/李小满 已报过 裁切 40件.*是同一批吗/)])
   expect(await standing(no)).toEqual([150, 75])
 })
+
+test.each(['补报', '工序报工'] as const)(
+  'a leader who has entered other pieces by %s is still asked about those that their worker reported today',
+  async (first) => {
+    const { orderFor, again, standing, ways } = await newPlant()
+    const no = await orderFor(500)
+    for (const qty of [60, 40]) await ways.扫码报工(qty, no, 1)
+    await ways[first](30, no, 1)
+    expect(await again('工序报工', 40, no)).toEqual([
+      expect.stringMatching(/李小满 已报过 裁切 40件.*是同一批吗/),
+    ])
+    expect(await standing(no)).toEqual([130, 65])
+  },
+)
 
 test('an order of which 整单报工 has counted all pieces comes first in the choice, until they are paid', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })

@@ -14,7 +14,7 @@ import type { Entered } from './target'
 export async function isSameBatch(
   change: Booker,
   logs: readonly ProcessLog[],
-  { filedBy: user, unit, qty }: Pick<Entered, 'filedBy' | 'unit' | 'qty'>,
+  { filedBy: user, unit, qty, report, day }: Entered,
   answers?: { same: string; other: string; again: true },
 ) {
   const newest = logs.at(-1)!
@@ -30,8 +30,9 @@ export async function isSameBatch(
   const pieces = piecesOf(logs, unit)
   const label = `${step} ${figureText(pieces || newest.qty)}${pieces ? unit : newest.unit}（${where.join('，')}）`
   // Who says that it is another batch speaks for themselves: a colleague may still enter the same. A leader who types for people with
-  // phones is asked about each of them once a day, and again where the number is that of one report, or may hold several.
-  const today = `work ${worker} ${step} ${dayText()} ${user}`
+  // phones, or confirms their reports, is asked about each of them once a day, and again where the number is that of one report, or may
+  // hold several. Of an earlier day's tickets, the answer is about that day.
+  const today = `work ${worker} ${step} ${(!report && day) || dayText()} ${change.session.user}`
   const sizes = logs.map((log) => piecesOf([log], unit))
   const isAlike = sizes.includes(qty) || (sizes.length > 1 && qty >= pieces)
   if (answers && !isAlike && (await isToldApart(change, today))) return false

@@ -6,7 +6,7 @@
 import { figureText, round, sum, takenInTurn } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { DAY, instantOf, timeText } from '../../../api/times'
+import { DAY, dayText, instantOf, timeText } from '../../../api/times'
 import { firstIdAt, timeOfId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { stockNamed } from '../../warehouse/stock/rows'
@@ -74,10 +74,14 @@ async function sharesOfOthers(change: Booker, target: Target, entered: Entered) 
 
 /** The first so many pieces of those that others have reported since this user did, or of which the user hasn't told yet. */
 function untold(logs: readonly ProcessLog[], most: number, { at }: Target, entered: Entered): Share[] {
-  const { filedBy, road, unit, dispatch, corrects } = entered
+  const { filedBy, road, qty, unit, dispatch, corrects, day = dayText() } = entered
   const pieces = (log: ProcessLog) => piecesOf([log], unit, at)
+  // Tickets come in any order, so the day's report of the same number is meant, also after others were told apart.
+  const isMeant = (log: ProcessLog) =>
+    corrects ? corrects.among!.reports.includes(log.no) : log.date === day && pieces(log) === qty
   const place = logs.findIndex(({ no }) => no === corrects?.no)
   let [others, told] = [[] as ProcessLog[], 0]
+  const known = new Set<string>()
   const earlier = place < 0 ? logs : logs.slice(0, place)
   for (const log of earlier.toSorted((a, b) => toldAt(a).localeCompare(toldAt(b)))) {
     if (log.filedBy !== filedBy || log.road !== road) {
@@ -85,9 +89,16 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
       if (!(log.dispatch && dispatch?.of === 'step')) others.push(log)
       continue
     }
+    for (const no of log.among?.reports ?? []) known.add(no)
     told += log.among ? pieces({ ...log, qty: log.among.entered }) : Infinity
-    if (told >= sum(others, pieces)) [others, told] = [[], 0]
+    if (told < sum(others, pieces)) continue
+    const isSettled = log.among || (!corrects && pieces(log) === qty)
+    others = isSettled ? [] : others.filter(isMeant)
+    told = 0
   }
+  // What this user has told of already stands in the reports that were named then.
+  const turn = (log: ProcessLog) => (known.has(log.no) ? 0 : isMeant(log) ? 1 : 2)
+  others.sort((a, b) => turn(a) - turn(b))
   const sizes = others.map(pieces)
   const [before, now] = [told, told + most].map((count) => takenInTurn(count, sizes)) as [number[], number[]]
   return others.flatMap((log, each) => {
@@ -96,14 +107,18 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
   })
 }
 
-/** What a manager confirms in the evening was told before, and says nothing of what a colleague has told of since. */
-const toldAt = ({ report, at, date }: ProcessLog) => (report ? timeText(timeOfId(report)) : (at ?? date))
+/**
+ * What a manager confirms in the evening was told before, and says nothing of what a colleague has told of since. Nor does a ticket of an
+ * earlier day: it speaks of that day.
+ */
+const toldAt = ({ report, at, date }: ProcessLog) =>
+  report ? timeText(timeOfId(report)) : at?.startsWith(date) ? at : `${date} 24`
 
 /** What may tell of the same pieces. Whoever pays nobody speaks of all that was made for the order. */
 async function likelyLogs(
   reading: InCompany,
   { order, at, key, wo }: Target,
-  { by, qty, unit, corrects, dispatch, filedBy, road, report, day }: Entered,
+  { by, corrects, dispatch, filedBy, road, report, day }: Entered,
 ) {
   if (!by) {
     const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
@@ -129,10 +144,7 @@ async function likelyLogs(
   const open =
     at && dispatch?.of !== 'step' && logs.some(isOther) ? await allOrdersAt(reading, at) : undefined
   const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === (log.order ?? log.wo))
-  const likely = logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
-  // Tickets come in any order, so the report of the same number is meant.
-  const same = isLate && !report && likely.find((log) => !isOwn(log) && piecesOf([log], unit, at) === qty)
-  return same ? [same] : likely
+  return logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
 }
 
 /**
