@@ -26,7 +26,7 @@ import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { isHeld, WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
-import { backOf } from '../../sales/orders/chain/store'
+import { goodsOf, toReplace } from '../../sales/orders/chain/store'
 import { billsOf, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
@@ -51,7 +51,18 @@ function workedOn(workOrder: WorkOrder) {
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
-const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
+/**
+ * Which share of what was made for each line came back or has left for something else, and its code in the store. An order bears what
+ * came back as long as that is paid and isn't replaced.
+ */
+const givenUp = CHAIN_ORDERS.derived((order) => {
+  const paid = toReplace(order)
+  const lines = order.items.map(({ qty, returned_qty = 0, replaced = 0, lost_qty = 0 }, item) => {
+    const share = (returned_qty - paid[item]! + replaced + lost_qty) / (qty + lost_qty)
+    return { sku: goodsOf(order, item).sku, share }
+  })
+  return [order.order_no, lines] as const
+})
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -131,15 +142,11 @@ const margins = reckonedFrom(
     ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const back = new Map(await returned(reading))
+    const [own, ofChain] = await allWork(reading)
     const { costs, unpriced } = await pickedCosts(reading)
     // Production may have taken over what nobody had begun.
-    const ofChain = (await chained(reading)).filter(
-      ({ no, qty, operations }) => qty || operations || costs.get(no),
-    )
-    const all = [...(await worked(reading)), ...ofChain].toSorted((a, b) =>
-      a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)),
-    )
+    const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
+    const all = [...own, ...begun].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
     const sharing = groupBy(
       all.filter(({ part }) => !part),
       lineServed,
@@ -153,9 +160,9 @@ const margins = reckonedFrom(
       const line = item === undefined ? undefined : paid?.lines?.[item]
       const sale = line ? { amount: line.amount, ordered: line } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
-      // What came back lies in the store at its cost, and so does what was made for the company's own use.
+      // Whoever gets the company's own goods bears their cost.
       const kept = 1 - (stored ? Math.min(1, stored.qty / workOrder.qty) : 0)
-      const borne = (cost: number) => round(cost * kept * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
+      const borne = (cost: number) => round(cost * kept, 6)
       return {
         no,
         prod,
@@ -185,6 +192,20 @@ const margins = reckonedFrom(
     }
   },
 )
+
+/**
+ * The work orders of production, and those of the chain. `stored` is what of their goods is the company's own: it was made for its
+ * stores, a customer has sent it back, or something else has got it.
+ */
+async function allWork(reading: InCompany) {
+  const lines = new Map(await givenUp(reading))
+  const withGivenUp = (work: ReturnType<typeof workedOn>) => {
+    const { order, item = -1, part, qty, unit } = work
+    const line = part ? undefined : lines.get(order)?.[item]
+    return line?.share && qty ? { ...work, stored: { sku: line.sku, unit, qty: qty * line.share } } : work
+  }
+  return [(await worked(reading)).map(withGivenUp), (await chained(reading)).map(withGivenUp)] as const
+}
 
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
 async function pickedCosts(reading: InCompany) {
@@ -219,9 +240,10 @@ type Picked = Pick<MaterialPick, 'items' | 'costs'>
  * as wages are booked by the month.
  */
 async function workInParts(reading: InCompany) {
-  const all = [...(await worked(reading)), ...(await chained(reading))]
   const makers = groupBy(
-    all.flatMap(({ stored, ...work }) => (stored?.qty ? { ...work, stored } : [])),
+    (await allWork(reading))
+      .flat()
+      .flatMap(({ stored, ...work }) => (stored?.qty ? { ...work, stored } : [])),
     ({ stored }) => stored.sku,
   )
   const picks = makers.size ? groupBy(await PICKS.all(reading), ({ wo }) => wo) : new Map()
@@ -236,7 +258,8 @@ async function workInParts(reading: InCompany) {
         const items = (picks.get(no) ?? []).flatMap((pick: Picked) => pick.items)
         return (operations + sum(items, workIn)) * Math.min(1, stored.qty / made)
       })
-      known.set(sku, work / sum(own, ({ stored }) => stored.qty))
+      const { unit: first } = own[0]!.stored
+      known.set(sku, work / sum(own, ({ stored: { qty, unit } }) => inUnit(qty, unit, first) ?? qty))
     }
     return (inUnit(qty, unit, own[0]!.stored.unit) ?? 0) * known.get(sku)!
   }

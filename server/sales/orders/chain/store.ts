@@ -98,7 +98,7 @@ function unpaidShare({ items, amount, credited }: Earning) {
 }
 
 /** Which share of each line came back and isn't paid. */
-export function backOf(order: Earning) {
+function backOf(order: Earning) {
   const share = unpaidShare(order)
   return order.items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
 }

@@ -137,7 +137,7 @@ test('boards that come back are made again, and serve other products only once t
   const boards = await order(board, 20, 5)
   await buy()
   await boards.plan()
-  await boards.make('主板', 20)
+  await boards.make('主板', 20, 1)
   await boards.deliver()
   const [sent] = await get(`/wms/sent?sku=${board}`)
   const paper = { kind: '入库', sku: board, wh: 'WH-02', qty: 5, loc: '', rel: '', by: '', order: sent.no }
@@ -160,4 +160,32 @@ test('boards that come back are made again, and serve other products only once t
   const stock: DataOf<'GET /stock/list'> = await get('/stock/list')
   const left = stock.list.flatMap(({ name, qty }) => (qty ? [[name, qty]] : []))
   expect(Object.fromEntries(left)).toEqual({ 芯片: 5, 电阻: 50 })
+  // The sets bear the boards in them with their work, and the first order only those that it has kept.
+  const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+  expect(rows.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
+    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 1.8, 0],
+    ['主板', 20, 4 * 2.1, 0],
+    ['主板', 80, 16 * 2.1, 16 * 2.25],
+  ])
+})
+
+test('boards that other products take from an order cost only these, and it bears those that are made for it anew', async () => {
+  const { get, board, order, buy } = await openFactory(7393)
+  const boards = await order(board, 20, 5)
+  await buy()
+  await boards.plan()
+  await boards.make('主板', 20, 1)
+  const sets = await order('TV', 5, 30)
+  await buy()
+  await sets.plan()
+  await sets.make('TV', 5)
+  expect(await boards.plan()).toBe(1)
+  await boards.make('主板', 5)
+  for (const each of [boards, sets]) await each.deliver()
+  const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+  expect(rows.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
+    ['主板', 20, 4 * 2.1, 0],
+    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 1.8, 0],
+    ['主板', 80, 16 * 2.1, 16 * 2.25],
+  ])
 })
