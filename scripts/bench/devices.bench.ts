@@ -6,6 +6,5 @@ await bench(fillDevices, async ({ time, visit, page, tap }) => {
   row('Energy board', await time('GET /energy/board'), 'under 300 ms')
   row('OEE board', await time('GET /oee/board'), 'under 300 ms')
   await visit('fn=vEquipHome')
-  await page.waitForSelector('.dev-tiles')
   row('From a tap to the drawn labels', await tap('设备二维码', '.dev-labels'), 'under 300 ms')
 })

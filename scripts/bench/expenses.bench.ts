@@ -5,7 +5,6 @@ import { bench, medianOfFive, row } from './harness'
 await bench(fillExpenses, async ({ page, visit, tap, time }) => {
   const opening = async () => {
     await visit('go=cost')
-    await page.waitForSelector('.finance-ways')
     return tap('发票台账', '.row')
   }
   row('Invoice ledger, with its module’s load', await medianOfFive(opening), 'at most 300 ms')

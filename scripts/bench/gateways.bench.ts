@@ -19,7 +19,7 @@ await bench(fillFireDevices, async ({ page, visit, tap, ask }) => {
     body: { provider: 'http', was: {}, now: { push_key: key } },
   })
   await visit('go=park')
-  row('Fire screen with 1,000 devices', await tap('消防管理', '.park-device'))
+  row('Fire screen with 1,000 devices', await tap('消防管理', '.row'))
   const address = new URL('/api/park/fire/report', page.url())
   const agent = new Agent({ keepAlive: true })
 

@@ -15,6 +15,5 @@ await bench(fillEmployees, async ({ ask, time, visit, page, tap }) => {
   row('Pay sheet', await time('GET /hr/pay/sheet'), 'under 300 ms')
   row('What pay is reckoned from', await time('GET /hr/pay/basis'), 'under 300 ms')
   await visit('go=hr')
-  await page.waitForSelector('.hr-entries')
   row('From a tap to the drawn pay sheet', await tap('工资管理', 'table'), 'under 300 ms')
 })

@@ -8,15 +8,17 @@ import { connect } from 'node:net'
 
 const { port, token, method, path, body = '', connections, seconds } = JSON.parse(process.argv[2])
 const head = `${method} /api${path} HTTP/1.1\r\nhost: 127.0.0.1:${port}\r\nauthorization: Bearer ${token}\r\n`
+let sent = 0
 let count = 0
 let running = true
 
 function request() {
   if (method === 'GET') return `${head}\r\n`
+  const turn = sent++
   const own = body
-    .replace('#', String(count))
-    .replace('*', String(count % 5000))
-    .replaceAll('%', String(count % 300))
+    .replace('#', String(turn))
+    .replace('*', String(turn % 5000))
+    .replaceAll('%', String(turn % 300))
   // A key like the client's: the time, then something random.
   const key = Date.now().toString(36).padStart(9, '0') + randomUUID()
   return `${head}idempotency-key: ${key}\r\ncontent-type: application/json\r\ncontent-length: ${Buffer.byteLength(own)}\r\n\r\n${own}`

@@ -15,9 +15,9 @@ async function fill(change: Acting) {
 await bench(fill, async ({ visit, tap, rate }) => {
   await visit('go=mes')
   const screens = [
-    ['工艺路线', 'Routing list', '.plant-cells'],
+    ['工艺路线', 'Routing list', '.row'],
     ['报工汇总', 'Summary of process reports', 'table'],
-    ['生产线派工', 'Dispatch board', '.plant-tags'],
+    ['生产线派工', 'Dispatch board', '.row'],
   ] as const
   for (const [text, name, selector] of screens) {
     row(`${name}, at its first opening`, await tap(text, selector), 'at most 300 ms')
