@@ -2,7 +2,7 @@
 import { fillDevices } from './fillers/devices'
 import { bench, row } from './harness'
 
-await bench(fillDevices, async ({ time, visit, page, tap }) => {
+await bench(fillDevices, async ({ time, visit, tap }) => {
   row('Energy board', await time('GET /energy/board'), 'under 300 ms')
   row('OEE board', await time('GET /oee/board'), 'under 300 ms')
   await visit('fn=vEquipHome')

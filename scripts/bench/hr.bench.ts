@@ -3,7 +3,7 @@ import { thisMonth } from '../../api/times'
 import { fillEmployees } from './fillers/hr'
 import { bench, row } from './harness'
 
-await bench(fillEmployees, async ({ ask, time, visit, page, tap }) => {
+await bench(fillEmployees, async ({ ask, time, visit, tap }) => {
   const month = thisMonth()
   await ask('POST /hr/emp/enrol', { body: {} })
   row(

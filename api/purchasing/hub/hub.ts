@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Adding, type Editing, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { Drawn, Photos } from '../fields'
+import type { SupplierFile } from '../../sales/customers/archive'
 import type { PurchasePrice } from '../orders/orders'
 import { PAY_WAYS, PREPAY_WAYS, REFUND_WAYS } from './choices'
 import type { UnpricedLine } from './figures'
@@ -31,7 +32,7 @@ export interface OrderDetail extends OrderFile {
   /** At the supplier's other orders. It pays for this one, once that is requested with its invoice. */
   overpaid: Overpaid[]
   /** From the archive, while it holds the supplier. */
-  supplier?: { name: string; contact: string; tel: string; addr: string; cat: string; tax: string }
+  supplier?: SupplierFile
 }
 
 export interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate'> {

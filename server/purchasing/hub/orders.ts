@@ -8,8 +8,10 @@ import { orderLines } from '../../../api/purchasing/hub/figures'
 import { type HubApi, NewOrder } from '../../../api/purchasing/hub/hub'
 import type { Figures, Order } from '../../../api/purchasing/hub/records'
 import { pickerNames } from '../../../api/sales/customers/party-rules'
+import { SupplierFile } from '../../../api/sales/customers/archive'
 import { dayText, timeText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
@@ -174,7 +176,5 @@ async function twinOf(change: InCompany & { body: NewOrder }) {
 /** Who works with an order sees how to reach its supplier, also without being on that record's team. */
 async function supplierOf(reading: InCompany, { supId }: Order) {
   const found = await SUPPLIERS.get(reading, supId)
-  if (!found) return undefined
-  const { name, contact, tel, addr, cat, tax } = found
-  return { name, contact, tel, addr, cat, tax }
+  return found && declared(SupplierFile, found)
 }
