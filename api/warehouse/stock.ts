@@ -10,6 +10,8 @@ export interface StockRow {
   unit: string
   /** Never below 0. */
   qty: number
+  /** What may be used of them, where some have expired or are kept by an inspection. Devices alone are told. */
+  usable?: number
   /** The goods' safety line. It holds for all stores together, so only a `StockLevel` tells whether they are low. */
   min: number
   wh: string

@@ -40,13 +40,9 @@ const covers = (row: StockRow, need: Need) => holds(row, need, weightFor(WEIGHTS
 
 /** The stores, other than the line-side one, of which each holds all that is needed. */
 export function storesFor(needs: readonly Need[]) {
-  const stores = new Set(
-    usableStock()
-      .map(({ wh }) => wh)
-      .filter((wh) => wh !== LINE_STORE),
-  )
-  return [...stores].filter((wh) =>
-    needs.every((need) => rowsOf(WSTOCK, need).some((row) => row.wh === wh && covers(row, need))),
+  const stock = usableStock().filter(({ wh }) => wh !== LINE_STORE)
+  return [...new Set(stock.map(({ wh }) => wh))].filter((wh) =>
+    needs.every((need) => rowsOf(stock, need).some((row) => row.wh === wh && covers(row, need))),
   )
 }
 

@@ -92,7 +92,9 @@ function goodsForm(kind: FieldKind, save: Save) {
         hint: `物料名称，如 ${SAMPLE_MATERIAL}（可从下拉选）`,
         max: 100,
         suggest: () =>
-          WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),
+          WSTOCK.map(
+            ({ name, sku, qty, usable = qty, unit }) => [name, `${sku} 库存 ${fmt(usable)}${unit}`] as const,
+          ),
       }),
       qty: field.number('数量', { hint: '数量', min: 0 }),
       unit: field.text('单位', { value: inTrade('卷', '件'), max: 20 }),

@@ -183,7 +183,7 @@ export async function vPickNew(woNo: string) {
 }
 
 function openPick(key?: string) {
-  const row = stockByKey(key)
+  const row = stockByKey(key, usableStock())
   if (!row) return '选择物料后显示'
   return `${row.name}：${whOf(row.wh).name} 现有 ${row.qty} ${row.unit}（安全线 ${row.min}）`
 }

@@ -40,6 +40,7 @@ import {
   warehouseChoices,
   WAREHOUSES,
   whOf,
+  usableNote,
   WSTOCK,
 } from './records'
 import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
@@ -388,7 +389,7 @@ async function isArrival(sku: string) {
 
 function heldText(held?: StockRow) {
   if (!held) return '该仓库还没有这种物料'
-  return `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc || UNPLACED}`
+  return `${held.name}：当前 ${held.qty} ${held.unit}${usableNote(held)}（安全线 ${held.min}）｜ 库位 ${held.loc || UNPLACED}`
 }
 
 function withVendor(rel: string, id: string) {

@@ -33,8 +33,13 @@ export function whOf(id: string): Warehouse {
 
 /** The stores from which goods are used and sold. */
 export const usableStores = () => WAREHOUSES.filter(({ bad }) => !bad)
-/** What lies there. An inspection may keep some of it: the back end says so. */
-export const usableStock = () => WSTOCK.filter(({ wh }) => !whOf(wh).bad)
+/** What may be used of the goods that lie there. */
+export const usableStock = () =>
+  WSTOCK.flatMap((row) => (whOf(row.wh).bad ? [] : { ...row, qty: row.usable ?? row.qty }))
+
+/** What a form adds to the quantity that is there. */
+export const usableNote = ({ usable, unit }: StockRow) =>
+  usable === undefined ? '' : `，其中 ${usable} ${unit}可用`
 
 /** "成品仓 · A-01", as far as it is known. */
 export const placeOf = ({ wh, loc }: Pick<StockRow, 'wh' | 'loc'>) =>
@@ -53,8 +58,8 @@ export function allCapacity() {
 }
 const isGoodsStore = (id: string) => holdsGoods(whOf(id))
 export const goodsStores = () => WAREHOUSES.filter(holdsGoods)
-/** The finished goods that are there. */
-export const goodsInStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
+/** The finished goods that may be sold. */
+export const goodsInStock = () => usableStock().filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
 /** The oldest row of a code, whatever its warehouse. */
 export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
 
@@ -69,7 +74,8 @@ export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => worded(cat)
 
 /** Tells a row from the others in a form's choice. */
 export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`
-export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
+export const stockByKey = (key?: string, stock: readonly StockRow[] = WSTOCK) =>
+  stock.find((row) => keyOf(row) === key)
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */
 export function goodsNames() {

@@ -29,6 +29,7 @@ import {
   whOf,
   rowsIn,
   underway,
+  usableNote,
   WSTOCK,
 } from './records'
 
@@ -181,7 +182,8 @@ function transferForm() {
 
 function showHeld(held?: StockRow) {
   const text =
-    held && `${held.name}：${whOf(held.wh).name} · 库位 ${held.loc} · 现有 ${held.qty} ${held.unit}`
+    held &&
+    `${held.name}：${whOf(held.wh).name} · 库位 ${held.loc} · 现有 ${held.qty} ${held.unit}${usableNote(held)}`
   return html`<p class="note">${text ?? '选择物料后显示'}</p>`
 }
 

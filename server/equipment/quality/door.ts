@@ -13,7 +13,7 @@ import { madeIn } from '../../base/made-in'
 import { type Entering, isSame } from '../../base/twins'
 import { settleNoticesOf } from '../../messaging/notices'
 import { storesOfWork } from '../../warehouse/documents/document-log'
-import { dropKept, keep } from '../../warehouse/stock/kept'
+import { dropKept, keep, type KeptShelf } from '../../warehouse/stock/kept'
 import { originsLeft } from '../../warehouse/stock/origins'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inUnitOfRow } from '../../warehouse/stock/units'
@@ -39,7 +39,7 @@ type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'q
 
 type Raised = Goods & {
   /** Where goods lie that came back. They are kept there until they are judged. */
-  store?: string
+  shelves?: readonly KeptShelf[]
 }
 
 type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
@@ -59,7 +59,7 @@ export async function raiseInspection(change: InCompany, goods: Raised, found?: 
     values (${change.session.company}, ${id}, ${qc_no}, ${mat_name}, ${sku}, ${unit},
       ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
       ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0)`
-  if (goods.store) await keepBad(change, { ...goods, sku, unit, qc_no, ng_qty, hat: '' }, goods.store)
+  if (goods.shelves) await keepBad(change, { ...goods, sku, unit, qc_no, ng_qty, hat: '' }, goods.shelves)
   return { id, qc_no }
 }
 
@@ -95,10 +95,10 @@ type Kept = Pick<
 >
 
 /**
- * What a customer sent back is kept in its `store` until it is judged, and what has failed for good. Of what was made, only those that have
+ * What a customer sent back is kept on its `shelves` until it is judged, and what has failed for good. Of what was made, only those that have
  * failed are kept.
  */
-export async function keepBad(change: Entering, order: Kept, store?: string) {
+export async function keepBad(change: Entering, order: Kept, shelves?: readonly KeptShelf[]) {
   const { qc_no: no, sku, unit, source_type, hat, qty, ng_qty } = order
   const isBack = source_type === 'return'
   const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
@@ -106,7 +106,7 @@ export async function keepBad(change: Entering, order: Kept, store?: string) {
   const bad = await inUnitOfRow(change, hat ? ng_qty : isBack ? qty : 0, { unit }, row)
   const goods = { no, sku, why: hat ? ('不合格' as const) : ('待检' as const), qty: bad }
   const made = bad && !isBack ? await shelvesOf(change, order, { ...row, qty: bad }) : []
-  await keep(change, goods, store ? [{ wh: store, qty: bad }] : made)
+  await keep(change, goods, shelves ?? made)
 }
 
 /** Where these failed goods of a work order lie. Others of their kind may have left in place of those that seem to be gone: the inspector knows. */

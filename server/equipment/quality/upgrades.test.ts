@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
+import { keptOf } from '../../warehouse/stock/kept'
 import { usableRowsOf } from '../../warehouse/stock/usable'
-import { keepDoubtful } from './upgrades'
+import { batchesOfKept, keepDoubtful } from './upgrades'
 
 const app = await shareTestApp()
 
@@ -14,6 +15,7 @@ test('what came back or had failed before the upgrade stays kept, without what w
     post('/wms/doc/book', { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order })
   const { id: party } = await post('/bizdata/customer/save', { n: '茶庄', type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }) // prettier-ignore
   await paper('入库', 200)
+  await post('/inv/batch/in', { sku, qty: 200, batch_no: '春茶' })
   const goods = { party, order: '', sku, whId: 'WH-02', loc: '', amount: 0, carrier: '', st: '已发货' }
   for (const qty of [40, 30]) {
     const { no } = await post('/sales/shipment/save', { ...goods, qtyN: qty, qty: `${qty} 只` })
@@ -23,7 +25,10 @@ test('what came back or had failed before the upgrade stays kept, without what w
   await post('/qc/insp/submit', { id, ok_qty: '18', ng_qty: '12', defect_type: '', note: '' })
   await paper('出库', 5)
   await inside(({ sql }) => sql`delete from kept_goods where company = 7990`)
-  await app.database.change((change) => keepDoubtful({ ...change, session: { company: 7990 } }))
+  for (const upgrade of [keepDoubtful, batchesOfKept])
+    await app.database.change((change) => upgrade({ ...change, session: { company: 7990 } }))
   // 40 wait and 12 have failed, but 5 of these are gone.
   expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 0 }, { qty: 195 - 47 }])
+  const kept = await inside((change) => keptOf(change, sku))
+  expect(kept.map(({ batch_no }) => batch_no)).toEqual(['春茶', '春茶'])
 })

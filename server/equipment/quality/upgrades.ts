@@ -1,7 +1,7 @@
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { round, partsOf } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
-import { firstIdAt } from '../../base/database'
+import { firstIdAt, timeOfId } from '../../base/database'
 import type { Upgrade } from '../../base/upgrades'
 
 type Shelf = Record<'wh', string> & Record<'qty', number>
@@ -32,4 +32,15 @@ export const keepDoubtful: Upgrade = async ({ sql, session: { company } }) => {
       await sql`insert into kept_goods (company, no, sku, wh, gone, why, qty)
         values (${company}, ${qc_no}, ${sku}, ${kept.wh}, '', ${hat ? '不合格' : '待检'}, ${kept.qty})`
   }
+}
+
+/** Of which batch they are wasn't kept once: of the one that came in just before their inspection was raised. */
+export const batchesOfKept: Upgrade = async ({ sql, session: { company } }) => {
+  await sql`update kept_goods set batch_no = coalesce((
+      select moves.batch_no from inspection_orders own
+      join batch_moves moves on moves.company = own.company and moves.sku = own.sku
+      where own.company = ${company} and own.qc_no = kept_goods.no and moves.qty > 0
+        and moves.id between own.id - ${firstIdAt(timeOfId(0) + 60_000)} and own.id
+      order by moves.id desc limit 1), '')
+    where company = ${company} and batch_no = ''`
 }

@@ -109,9 +109,10 @@ export const soldGoods: Hears['handedOut'] = {
       record: batchedFor(shipment),
       undo: `return ${no}`,
     })
-    await returnToOwnBatches(change, shipment, returned, wh)
+    const batches = await returnToOwnBatches(change, shipment, returned, wh)
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
-    await raiseInspection(change, { ...inspected, store: wh })
+    const shelves = [...batches, { qty: lines[0]!.converted }].map((each) => ({ ...each, wh }))
+    await raiseInspection(change, { ...inspected, shelves })
     return lines[0]!.row
   },
 }
@@ -202,7 +203,9 @@ async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: 
   const others = all.filter((each) => each.no !== no && each.paper && each.sku === sku)
   const kept = sum([shipment, ...others], ({ qtyN = 0, back = 0 }) => qtyN - back)
   const drawn = { no: batchedFor(shipment), sku, to, as: '客户退货' }
-  for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
+  const batches = await returnToBatches(change, drawn, returned / kept)
+  for (const goods of batches) await nameBatch(change, goods)
+  return batches
 }
 
 /** Whoever lowers the bill may do so for these goods, so their line has earned less. */

@@ -55,10 +55,10 @@ export const transfers: Endpoints<TransfersApi> = {
         rel: `调拨发出 ${transfer.no}`,
         serves: { kind: 'transfer' },
       })
-      await goodsFollow(change, sku, transfer.no)
       // Others may be recalled while these wait.
       const leaving = { wh: fromWh, qty, left: round(held - qty, 6), areThese: qty === kept || undefined }
-      if (to.bad) await keptLeave(change, bad, row, leaving, transfer.no)
+      const own = to.bad ? await keptLeave(change, bad, row, leaving, transfer.no) : []
+      await goodsFollow(change, sku, transfer.no, own)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(

@@ -2,19 +2,16 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
-import { type batchesOf, drawBatches, moveBatches, receiveBatch, takeOffBatch } from './batches'
+import { type Drawn, drawBatches, moveBatches, receiveBatch, takeOffBatch } from './batches'
 import { UNKNOWN_ORIGIN, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { shelvesOf } from './shelves'
 import { rowsOf } from './rows'
 import type { Booker, Movement, StockLine } from './movement'
 
 /** What a line has moved, in the unit in which its batches are kept. */
-interface Moved {
+interface Moved extends Drawn {
   name: string
   qty: number
-  /** The batches from which it may have left, and how many of the goods there hadn't expired. */
-  held: Awaited<ReturnType<typeof batchesOf>>
-  usable: number
   /** The goods stay the company's. */
   stays?: true
 }
@@ -23,7 +20,7 @@ interface Moved {
 export async function batchesFollow(
   change: Booker,
   { sku, wh, batch, batched }: StockLine,
-  { name, qty, held, usable, stays }: Moved,
+  { name, qty, stays, ...from }: Moved,
   movement: Movement,
 ) {
   const { as, no, rel: why, serves, shipment } = movement
@@ -32,9 +29,7 @@ export async function batchesFollow(
   // What is bought is for nobody yet.
   const cause = { rel, record: as === 'purchase' ? '' : record }
   const own = typeof batch === 'number' ? batch : undefined
-  const drawn = held.length
-    ? await drawBatches(change, { sku, wh, qty: -qty, batch: own, held, usable, ...cause })
-    : []
+  const drawn = await drawBatches(change, { wh, qty: -qty, batch: own, ...from, ...cause })
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, ...cause, sku, qty, wh }, { name })
@@ -72,10 +67,10 @@ async function noteOrigin(
 
 /**
  * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
- * transfer that carries them, where it is known.
+ * transfer that carries them, where it is known. The `bad` batches are those that an inspection had kept.
  */
-export async function goodsFollow(change: InCompany, sku: string, to?: string) {
+export async function goodsFollow(change: InCompany, sku: string, to?: string, bad?: readonly string[]) {
   const shelves = await shelvesOf(change, await rowsOf(change, sku))
-  await moveBatches(change, sku, shelves, to)
+  await moveBatches(change, sku, shelves, to, bad)
   await moveOrigins(change, sku, shelves, to)
 }

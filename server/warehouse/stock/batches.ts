@@ -112,29 +112,32 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
   return { cost: round(cost), avg_price: round(cost / wanted, 4), used }
 }
 
-interface Leaving extends Cause {
-  sku: string
+/** The batches from which some goods may have left. */
+export interface Drawn {
+  held: readonly HeldBatch[]
+  /** How many of the goods there weren't spoilt. */
+  usable: number
+  /** The batches of those that an inspection had kept, and that have left now. */
+  bad: readonly string[]
+}
+
+interface Leaving extends Drawn, Cause {
   qty: number
-  wh?: string
+  wh: string
   batch?: number
-  usable?: number
-  /** What `batchesOf` has answered, where the caller has asked already. */
-  held?: readonly HeldBatch[]
 }
 
 /**
- * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
- * batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
+ * Lets the batches follow goods that left a warehouse: the given one, else the `bad` ones and those that the paper names, as when a
+ * faulty batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
  * came in with a batch, so they give only as much as they hold. What has expired stays as long as the `usable` goods there
  * were enough.
  */
-export async function drawBatches(change: Booker, leaving: Leaving) {
-  const { sku, qty, wh, batch, usable = 0, held, ...cause } = leaving
-  const all = held ?? (await batchesOf(change, sku))
-  const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
+export async function drawBatches(change: Booker, { qty, wh, batch, held, usable, bad, ...cause }: Leaving) {
+  const there = [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
   const own = there.filter(({ id }) => id === batch)
   if (batch) return takeFrom(change, own, qty, cause)
-  const isNamed = ({ batch_no }: HeldBatch) => names(cause.rel, batch_no)
+  const isNamed = ({ batch_no }: HeldBatch) => bad.includes(batch_no) || names(cause.rel, batch_no)
   const others = there.filter((each) => !isNamed(each))
   const good = [...there.filter(isNamed), ...others.filter(({ spoilt }) => !spoilt)]
   const used = await takeFrom(change, good, qty, cause)
@@ -151,11 +154,17 @@ function names(text: string, no: string) {
   return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
 }
 
-/** After goods have changed their warehouse, the first batches that one can't hold any more lie in another. */
-export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
+/** After goods have changed their warehouse, the `bad` batches, or the first that one can't hold any more, lie in another. */
+export async function moveBatches(
+  change: InCompany,
+  sku: string,
+  shelves: readonly Shelf[],
+  to?: string,
+  bad: readonly string[] = [],
+) {
   const held = await batchesOf(change, sku)
-  for (const { each, shelf } of displaced(held.slice(), shelves, to))
-    await movePart(change, each, held, shelf)
+  const inTurn = held.toSorted((a, b) => Number(bad.includes(b.batch_no)) - Number(bad.includes(a.batch_no)))
+  for (const { each, shelf } of displaced(inTurn, shelves, to)) await movePart(change, each, held, shelf)
 }
 
 /** A part of a batch joins what lies of it there already. */

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import type { Fitting } from '../../../api/sales/orders/chain'
 import { offersFrom } from '../../../api/sales/orders/goods'
+import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
@@ -64,6 +65,8 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
     async make() {
       const [wh, qty] = [any(open), some(90)]
       await paper('入库', wh, qty)
+      if (below(2))
+        await post('/inv/batch/in', { sku, qty, batch_no: `B-${state}`, exp_date: dayText(some(60)) })
       add(good, wh, qty)
     },
     async ship() {
@@ -193,6 +196,7 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
     const name = any(Object.keys(steps))
     // Nobody is asked whether a step is what another one has booked.
     await inside(({ sql }) => sql`delete from stock_moves`)
+    await inside(({ sql }) => sql`delete from just_entered`)
     await steps[name]!()
     const at = `step ${step}: ${name}`
     const usable = await inside((change) => usableRowsOf(change, sku))

@@ -104,6 +104,44 @@ test('what came back and has expired since is thrown away with its batch', async
 })
 
 test.each([
+  ['stay', 7907],
+  ['are thrown away by hand', 7908],
+  ['are carried to a store for bad goods', 7909],
+  ['are thrown away with their batch', 7910],
+])(
+  'good ones beside 50 that came back are free, also once their batch has expired: those %s',
+  async (how, company) => {
+    const { inside, post, get } = await openCompany(app, company)
+    const { sku } = await post('/mat/save', material({ name: '酸奶', unit: '箱' }))
+    const { id: party } = await post('/bizdata/customer/save', { n: '超市', type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }) // prettier-ignore
+    const { id: bad } = await post('/wms/warehouse/save', newStore('不良品仓', '成品'))
+    const paper = (kind: string, qty: number, more = {}) =>
+      post('/wms/doc/book', { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', ...more })
+    const areThese = { twins: { [`kept ${sku} WH-02`]: 'same' } }
+    await paper('入库', 100)
+    await post('/inv/batch/in', { sku, qty: 100, batch_no: '上月', exp_date: dayText(20) })
+    const goods = { party, order: '', sku, whId: 'WH-02', loc: '', qtyN: 100, qty: '100 箱', amount: 0 }
+    const { no } = await post('/sales/shipment/save', { ...goods, carrier: '', st: '已发货' })
+    await paper('入库', 60)
+    await post('/inv/batch/in', { sku, qty: 60, batch_no: '本周', exp_date: dayText(10) })
+    await paper('入库', 50, { order: no })
+    if (how.includes('by hand')) await paper('出库', 50, areThese)
+    if (how.includes('carried'))
+      await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh: bad, toLoc: '', qty: 50, note: '' })
+    await inside(
+      ({ sql }) =>
+        sql`update batches set exp_date = ${dayText(-1)} where company = ${company} and batch_no = '上月'`,
+    )
+    if (how.includes('with')) {
+      const { id } = (await get('/lot/list')).find((lot: { no: string }) => lot.no === '上月')
+      await post('/lot/dispose', { id, way: '报废' })
+    }
+    expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 0 }, { qty: 60 }])
+    expect((await get('/lists?stock=')).stock.rows.at(-1)[1].usable).toBe(how === 'stay' ? 60 : undefined)
+  },
+)
+
+test.each([
   ['other', 7903, { qty: 70, spoilt: 30 }],
   ['same', 7904, { qty: 100, spoilt: 0 }],
 ] as const)(

@@ -3,6 +3,7 @@
  * inspection says how many, and in which store.
  */
 import { round, sum, partsOf } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
@@ -15,11 +16,21 @@ export const keptTables = [
     company bigint not null, no text not null, sku text not null, wh text not null, gone text not null, why text not null,
     qty double precision not null, primary key (company, no, wh, gone));
   create index goods_that_are_kept on kept_goods (company, sku) where gone = '' and qty > 0`,
+  `create table kept_parts (
+    company bigint not null, no text not null, sku text not null, wh text not null, batch_no text not null default '',
+    gone text not null, why text not null, qty double precision not null, primary key (company, no, wh, batch_no, gone));
+  insert into kept_parts select company, no, sku, wh, '', gone, why, qty from kept_goods;
+  drop table kept_goods;
+  alter table kept_parts rename to kept_goods;
+  create index goods_that_are_kept on kept_goods (company, sku) where gone = '' and qty > 0`,
 ]
 
-type Shelf = Pick<StockRow, 'wh' | 'qty'>
+/** Where some goods lie, and of which batch they are, if any. */
+export interface KeptShelf extends Pick<StockRow, 'wh' | 'qty'> {
+  batch_no?: string
+}
 
-export interface Kept extends Shelf {
+export interface Kept extends KeptShelf {
   no: string
   sku: string
   why: '待检' | '不合格'
@@ -27,43 +38,45 @@ export interface Kept extends Shelf {
 
 /** What the stores keep of one code. What has failed leaves before what still waits. */
 export const keptOf = ({ sql, session }: InCompany, sku: string) => sql<Kept>`
-  select no, sku, wh, why, qty from kept_goods
+  select no, sku, wh, batch_no, why, qty from kept_goods
   where company = ${session.company} and sku = ${sku} and gone = '' and qty > 0
-  order by case when why = '待检' then 1 else 0 end, no, wh`
+  order by case when why = '待检' then 1 else 0 end, no, wh, batch_no`
 
 /**
  * So many are kept for this inspection from now on, those that have left included. More of them lie where the others do, or on these
  * `shelves`.
  */
-export async function keep(change: InCompany, goods: Omit<Kept, 'wh'>, shelves: readonly Shelf[]) {
+export async function keep(
+  change: InCompany,
+  goods: Omit<Kept, keyof KeptShelf> & { qty: number },
+  shelves: readonly KeptShelf[],
+) {
   const { sql, session } = change
   const own = await sql<Kept & { gone: string }>`
     update kept_goods set why = ${goods.why} where company = ${session.company} and no = ${goods.no}
-    returning no, sku, wh, why, qty, gone`
-  let more = round(goods.qty - sum(own, ({ qty }) => qty), 6)
-  for (const each of own.toSorted((a, b) => a.gone.localeCompare(b.gone))) {
-    const fewer = Math.max(-each.qty, Math.min(0, more))
-    more = round(more - fewer, 6)
-    if (fewer) await add(change, { ...each, qty: fewer })
-  }
+    returning no, sku, wh, batch_no, why, qty, gone`
+  const all = sum(own, ({ qty }) => qty)
+  const inTurn = own.toSorted((a, b) => a.gone.localeCompare(b.gone))
+  for (const each of partsOf(inTurn, rest(all, goods.qty))) await add(change, { ...each, qty: -each.qty })
   const there = own.filter(({ gone }) => !gone)
-  const stores = there.map(({ wh }) => wh)
-  const held = shelves.length ? [] : await rowsOf(change, goods.sku)
-  for (const { wh, qty: most } of [...shelves, ...held.filter(({ wh }) => stores.includes(wh))]) {
-    const qty = Math.min(more, round(most - keptIn(there, wh), 6))
-    if (qty <= 0) continue
-    more = round(more - qty, 6)
-    await add(change, { ...goods, wh, qty })
-  }
+  const rows = await rowsOf(change, goods.sku)
+  const held = (wh: string) => rows.find((row) => row.wh === wh)?.qty ?? 0
+  const lying = shelves.length ? shelves : there.map((each) => ({ ...each, qty: held(each.wh) }))
+  const room = lying.map((shelf) => ({ ...shelf, qty: rest(shelf.qty, keptIn(there, shelf.wh)) }))
+  for (const { wh, batch_no, qty } of partsOf(room, rest(goods.qty, all)))
+    await add(change, { ...goods, wh, batch_no, qty })
 }
 
 export const dropKept = ({ sql, session }: InCompany, no: string) =>
   sql`delete from kept_goods where company = ${session.company} and no = ${no}`
 
-const add = ({ sql, session }: InCompany, { no, sku, wh, why, qty, gone = '' }: Kept & { gone?: string }) =>
-  sql`insert into kept_goods (company, no, sku, wh, gone, why, qty)
-    values (${session.company}, ${no}, ${sku}, ${wh}, ${gone}, ${why}, ${qty})
-    on conflict (company, no, wh, gone) do update set qty = kept_goods.qty + excluded.qty`
+const add = (
+  { sql, session }: InCompany,
+  { no, sku, wh, batch_no = '', why, qty, gone = '' }: Kept & { gone?: string },
+) =>
+  sql`insert into kept_goods (company, no, sku, wh, batch_no, gone, why, qty)
+    values (${session.company}, ${no}, ${sku}, ${wh}, ${batch_no}, ${gone}, ${why}, ${qty})
+    on conflict (company, no, wh, batch_no, gone) do update set qty = kept_goods.qty + excluded.qty`
 
 /** How many of these a store keeps. */
 export const keptIn = (kept: readonly Kept[], wh: string) =>
@@ -72,27 +85,35 @@ export const keptIn = (kept: readonly Kept[], wh: string) =>
 /** What has left by this paper is back, or so much of it. */
 export async function keepAgain(change: InCompany, sku: string, gone: string, most = Infinity) {
   const { sql, session } = change
-  const kept = await sql<Kept>`select no, sku, wh, why, qty from kept_goods
-    where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh`
+  const kept = await sql<Kept>`select no, sku, wh, batch_no, why, qty from kept_goods
+    where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh, batch_no`
   for (const each of partsOf(kept, most)) {
     await add(change, { ...each, qty: -each.qty, gone })
     await add(change, each)
   }
 }
 
+interface Leaving extends KeptShelf {
+  left: number
+  areThese?: boolean
+}
+
 /**
- * So many goods leave a store, and so many are `left`. Where it keeps some beside good ones, whoever takes them out, or misses them, says
- * whether it is these, unless that is known.
+ * So many goods leave a store, or one of its batches, and so many are `left`. Where it keeps some beside good ones, whoever takes them
+ * out, or misses them, says whether it is these, unless that is known. Answers the batches of those that were meant.
  */
 export async function keptLeave(
   change: Entering & InCompany,
   kept: readonly Kept[],
   { sku, name, unit }: StockRow,
-  { wh, qty, left, areThese }: Shelf & { left: number; areThese?: boolean },
+  { wh, batch_no: batch, qty, left, areThese }: Leaving,
   gone: string,
 ) {
-  const bad = keptIn(kept, wh)
-  if (!bad) return
+  const lying = kept.filter((each) => each.wh === wh)
+  const known = lying.filter(({ batch_no }) => batch && batch_no === batch)
+  const there = known.length ? known : lying.filter(({ batch_no }) => !batch || !batch_no)
+  const bad = keptIn(there, wh)
+  if (!bad) return []
   const question = `${name} 有 ${bad} ${unit} 待检或检验不合格。这次出库、调走或盘亏的是这些吗？`
   const found = {
     id: `kept ${sku} ${wh}`,
@@ -101,12 +122,13 @@ export async function keptLeave(
     other: '不是，是好的',
     again: true,
   } as const
-  const isMeant = areThese ?? (bad >= round(left + qty, 6) || (await isSame(change, found)))
+  const isMeant =
+    areThese ?? (known.length > 0 || bad >= round(left + qty, 6) || (await isSame(change, found)))
   // A store can't keep more than it has.
-  const away = Math.max(isMeant ? qty : 0, round(bad - left, 6))
-  const there = kept.filter((each) => each.wh === wh)
-  for (const each of partsOf(there, away)) {
+  const away = partsOf(there, Math.max(isMeant ? qty : 0, round(bad - left, 6)))
+  for (const each of away) {
     await add(change, { ...each, qty: -each.qty })
     await add(change, { ...each, gone })
   }
+  return isMeant ? away.flatMap(({ batch_no }) => batch_no || []) : []
 }

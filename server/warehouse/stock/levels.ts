@@ -1,30 +1,41 @@
 /** What there is of all goods, against their safety lines. Every warning and every plan asks here. */
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import { isLow, isNear, SCARCE } from '../../../api/warehouse/rules'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
 import type { Figure } from '../../../api/workbench/workbench'
-import { groupBy } from '../../../api/groups'
 import type { InCompany } from '../../base/lists'
-import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { KEEPING } from '../masters/warehouses'
 import { STOCK_TRANSFERS } from './in-transit'
-import { freeRowsOf, stockByCode, stockNearItsLine } from './rows'
-import { inStockUnitIfKnown } from './units'
+import { stockByCode, stockNearItsLine } from './rows'
+import { inUnitOfRow } from './units'
 import { badStores, spoiltCodes, usableRowsOf } from './usable'
 
-/**
- * The level of each code, in the unit of its oldest row; expired goods count. An action asks `levelOf` in its place: who reads
- * the whole stock collides with everybody who changes it.
- */
-const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'warehouses', 'weights'], async (reading) =>
-  levelsFrom(reading, await stockByCode(reading)),
-)
+/** What there is of each code and may be used, in the unit of its oldest row. */
+export const usableLevels = async (reading: InCompany) => levelsFrom(reading, await stockByCode(reading))
 
-async function levelsFrom(reading: InCompany, stock: ReadonlyMap<string, readonly StockRow[]>) {
-  const moving = groupBy(await coming(reading), ({ sku }) => sku)
+/** It is asked all day long, so it looks only at what may be low. */
+export async function lowLevels(reading: InCompany) {
+  const levels = await levelsFrom(reading, await stockNearItsLine(reading))
+  return [...levels.values()].filter(isLow)
+}
+
+export const scarceLevels = async (reading: InCompany) =>
+  [...(await usableLevels(reading)).values()].filter((level) => isLow(level) || isNear(level, SCARCE))
+
+/** The level of one code, for an action: who reads the whole stock collides with everybody who changes it. */
+export const levelOf = async (reading: InCompany, code: string) =>
+  levelFrom(reading, await usableRowsOf(reading, code), await coming(reading))
+
+async function levelsFrom(reading: InCompany, stock: Map<string, readonly StockRow[]>) {
+  for (const sku of await spoiltCodes(reading)) {
+    const usable = await usableRowsOf(reading, sku)
+    // A batch may be entered by hand before the stores know its goods.
+    if (usable.length) stock.set(sku, usable)
+  }
+  const moving = await coming(reading)
   const levels = new Map<string, StockLevel>()
-  for (const [code, rows] of stock) levels.set(code, await levelFrom(reading, rows, moving.get(code)))
+  for (const [code, rows] of stock) levels.set(code, await levelFrom(reading, rows, moving))
   return levels
 }
 
@@ -34,44 +45,16 @@ async function coming(reading: InCompany) {
   return (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.has(toWh))
 }
 
-/** The level of one code. */
-export async function levelOf(reading: InCompany, code: string) {
-  const moving = (await coming(reading)).filter(({ sku }) => sku === code)
-  return levelFrom(reading, await freeRowsOf(reading, code), moving)
-}
-
 async function levelFrom(
   reading: InCompany,
   rows: readonly StockRow[],
-  moving: readonly { qty: number; unit: string }[] = [],
+  moving: Awaited<ReturnType<typeof coming>>,
 ): Promise<StockLevel> {
   const { sku, name, cat, unit, min, loc } = rows[0]!
   let qty = 0
-  for (const part of [...rows, ...moving])
-    qty += part.unit === unit ? part.qty : ((await inStockUnitIfKnown(reading, part, { sku, unit })) ?? 0)
+  for (const part of [...rows, ...moving.filter((each) => each.sku === sku)])
+    qty += await inUnitOfRow(reading, part.qty, part, rows[0])
   return { sku, name, cat, unit, qty: round(qty, 6), min, loc }
-}
-
-/** The levels without what nobody may use. */
-export const usableLevels = async (reading: InCompany) => withoutSpoilt(reading, await stockLevels(reading))
-
-/** It is asked all day long, so it looks only at what may be low. */
-export async function lowLevels(reading: InCompany) {
-  const levels = await levelsFrom(reading, await stockNearItsLine(reading))
-  return [...(await withoutSpoilt(reading, levels)).values()].filter(isLow)
-}
-
-export const scarceLevels = async (reading: InCompany) =>
-  [...(await usableLevels(reading)).values()].filter((level) => isLow(level) || isNear(level, SCARCE))
-
-async function withoutSpoilt(reading: InCompany, all: ReadonlyMap<string, StockLevel>) {
-  const levels = new Map(all)
-  for (const sku of await spoiltCodes(reading)) {
-    const level = levels.get(sku)
-    const spoilt = level ? sum(await usableRowsOf(reading, sku), (row) => row.spoilt) : 0
-    if (spoilt) levels.set(sku, { ...level!, qty: round(level!.qty - spoilt, 6) })
-  }
-  return levels
 }
 
 /** What the workbench tells of stock below its safety line. */

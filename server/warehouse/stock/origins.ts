@@ -193,7 +193,7 @@ export async function originsFor(
 
 /** What is left of some goods, the newest first, with the store of each part and who has brought or made it. */
 export const originsLeft = async (reading: InCompany, sku: string) =>
-  (await leftOf(reading, sku)).toReversed() as Pick<Left, 'wh' | 'origin' | 'qty'>[]
+  (await leftOf(reading, sku)).toReversed() as Omit<Left, 'id' | 'age'>[]
 
 /**
  * For whom goods have left that may be of a batch, as nobody had named it yet: they came with the same purchase or work order, or

@@ -1,11 +1,10 @@
 /** The rows of the stock: their tables, the devices' copy, and the ways to find them. `bookStock` alone changes them. */
 import { groupBy } from '../../../api/groups'
 import { round, partsOf } from '../../../api/money'
-import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { knownToChange, readOnce } from '../../base/held-rows'
-import { type InCompany, mirrored, nextVersion } from '../../base/lists'
+import { type InCompany, nextVersion } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { madeIn } from '../../base/made-in'
@@ -40,19 +39,10 @@ export const stockTables = madeIn(
 
 type Columns = StockRow & { place: number; version: number }
 
-// Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
-mirrored('stock', {
-  read: 'member',
-  async changes({ sql, session }, since, most) {
-    const rows = await sql<Columns>`
-      select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
-    return rows.map((row) => ({
-      place: row.place,
-      version: row.version,
-      data: JSON.stringify({ ...rowOf(row), rev: row.version }),
-    }))
-  },
-})
+/** At most so many rows that have changed since that version, by rising version. */
+export const changedRows = ({ sql, session }: InCompany, since: number, most: number) =>
+  sql<Columns>`
+    select * from stock where company = ${session.company} and version > ${since} order by version limit ${most}`
 
 /** The row of a code in a warehouse. */
 export const stockAt = async (reading: InCompany, sku: string, wh: string) =>
@@ -128,18 +118,15 @@ export async function lineStock({ sql, session }: InCompany) {
 export const stockByCode = async (reading: InCompany) => freeByCode(reading, await stockRows(reading))
 
 /**
- * As `stockByCode`, but only the codes that may be below their safety line: one of their rows is, or some of their goods
- * have expired, are kept by an inspection or lie at the line for a work order.
+ * As `stockByCode`, but only the codes that may be below their safety line, had nothing expired or failed: one of their rows is, or some
+ * of their goods lie at the line for a work order.
  */
 export async function stockNearItsLine(reading: InCompany) {
   const { company } = reading.session
   const rows = await reading.sql<Columns>`
     select * from stock where company = ${company} and sku in (
         select sku from stock where company = ${company} and qty < min
-        union select sku from stock_shares where company = ${company}
-        union select sku from kept_goods where company = ${company} and gone = '' and qty > 0
-        union select sku from batches
-          where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = '')
+        union select sku from stock_shares where company = ${company})
     order by place`
   return freeByCode(reading, rows.map(rowOf))
 }
@@ -178,6 +165,6 @@ export async function stockNamed(
   return rows.map(rowOf)
 }
 
-function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd }: Columns): StockRow {
+export function rowOf({ sku, name, cat, unit, qty, min, wh, loc, upd }: Columns): StockRow {
   return { sku, name, cat, unit, qty, min, wh, loc, upd }
 }

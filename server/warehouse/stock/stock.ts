@@ -12,13 +12,13 @@ import { momentOf } from '../../base/twins'
 import { postIssue, postPurchase } from '../../finance/ledger/automatic'
 import { correctCosts } from '../../finance/ledger/later-costs'
 import { postLateCost } from '../../finance/ledger/sale-vouchers'
-import { batchesOf, leftOfBatch } from './batches'
+import { leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
 import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
 import { noteDelivery } from '../costs/bought'
-import { keepAgain, keptLeave, keptOf } from './kept'
+import { keepAgain, keptLeave } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse, placeAfter } from '../costs/document-costs'
@@ -26,7 +26,7 @@ import { priceOf, takeFirstPrice } from '../costs/prices'
 import { reprice, valueThen } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
-import { spoiltIn, spoiltNote, spoiltShelves } from './usable'
+import { conditionOf, spoiltNote, usableRowsOf } from './usable'
 import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './notices'
 import { noteUnbooked, revalue } from '../costs/values'
 import { WAREHOUSES } from '../masters/warehouses'
@@ -157,11 +157,8 @@ async function bookLine(
   const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = line.qty < 0 && wh !== LINE_STORE && !stays && !line.batched
-  const [rows, batches, kept] = await Promise.all([
-    rowsOf(change, sku),
-    leaves ? batchesOf(change, sku) : [],
-    leaves ? keptOf(change, sku) : [],
-  ])
+  const rows = await rowsOf(change, sku)
+  const condition = leaves ? await conditionOf(change, sku) : { batches: [], kept: [] }
   const [oldest] = rows
   const before = rows.find((row) => row.wh === wh)
   const known = before ?? { ...line.fresh, ...oldest, sku }
@@ -172,13 +169,8 @@ async function bookLine(
     qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const spoilt =
-    leaves && batch === undefined
-      ? spoiltIn(await spoiltShelves(change, rows, batches, kept), rows, {
-          wh,
-          qty: await inUnitOfRow(change, held, before, oldest),
-        })
-      : 0
+  const there = leaves && batch === undefined ? await usableRowsOf(change, sku, condition) : []
+  const { qty: usable = 0, spoilt = 0 } = there.find((row) => row.wh === wh) ?? {}
   const expired = uses && short !== 'takeAll' ? await inUnitOfRow(change, spoilt, oldest, before) : 0
   const free =
     before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : round(held - expired, 6)
@@ -204,9 +196,11 @@ async function bookLine(
   const left = await inUnitOfRow(change, row.qty, row, oldest)
   // What somebody uses is good.
   const areThese = uses || movement.undoes ? false : undefined
-  await keptLeave(change, kept, oldest ?? row, { wh, qty: -converted, left, areThese }, movement.no ?? '')
-  const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
-  const goods = { name: row.name, qty: converted, held: batches, usable, stays }
+  const { batches, kept } = condition
+  const { batch_no } = batches.find(({ id }) => id === batch) ?? {}
+  const leaving = { wh, batch_no, qty: -converted, left, areThese }
+  const bad = await keptLeave(change, kept, oldest ?? row, leaving, movement.no ?? '')
+  const goods = { name: row.name, qty: converted, held: batches, usable, bad, stays }
   return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
 }
 

@@ -1,25 +1,41 @@
 /** What may be used of some goods, and from which stores it is taken where nobody has named one. */
 import { round, sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { readOnce } from '../../base/held-rows'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, mirrored } from '../../base/lists'
 import { WAREHOUSES } from '../masters/warehouses'
 import { batchesOf } from './batches'
 import { type Kept, keptOf } from './kept'
-import { freeRowsOf, stockNamed, stockRows, storeFor, takenFrom } from './rows'
+import { changedRows, freeRowsOf, rowOf, stockNamed, stockRows, storeFor, takenFrom } from './rows'
+import { inUnitOfRow } from './units'
 
 /** A row whose `qty` leaves out what nobody may use; that is `spoilt`. */
 type UsableRow = StockRow & { spoilt: number }
 
-/** What anybody may use of a code: its free rows, all in one unit, without what has expired or is bad. */
-export async function usableRowsOf(reading: InCompany, sku: string): Promise<UsableRow[]> {
-  const rows = await freeRowsOf(reading, sku)
-  const isThere = rows.some(({ qty }) => qty)
-  const shelves = isThere
-    ? await spoiltShelves(reading, rows, await batchesOf(reading, sku), await keptOf(reading, sku))
-    : []
+type Condition = Awaited<ReturnType<typeof conditionOf>>
+
+/** The batches of a code, and what inspections keep of it. */
+export async function conditionOf(reading: InCompany, sku: string) {
+  const [batches, kept] = await Promise.all([batchesOf(reading, sku), keptOf(reading, sku)])
+  return { batches, kept }
+}
+
+/**
+ * What anybody may use of a code: its free rows, all in one unit, without what has expired, what an inspection keeps, and what lies in a
+ * store for bad goods.
+ */
+export async function usableRowsOf(reading: InCompany, sku: string, known?: Condition): Promise<UsableRow[]> {
+  const { batches, kept } = known ?? (await conditionOf(reading, sku))
+  const [rows, bad] = [await freeRowsOf(reading, sku), await badStores(reading)]
+  const expired = batches.filter(({ spoilt }) => spoilt)
+  // What is kept of an expired batch is among that.
+  const counted = ({ wh, batch_no }: Kept) =>
+    sum(expired, (own) => (own.batch_no === batch_no && [wh, ''].includes(own.wh) ? own.qty : 0))
+  const others = kept.map((each) => ({ ...each, qty: rest(each.qty, counted(each)) }))
+  const shelves = [...expired, ...others, ...rows.filter(({ wh }) => bad.has(wh))]
   return rows.map((row) => {
     const spoilt = spoiltIn(shelves, rows, row)
     return { ...row, qty: round(row.qty - spoilt, 6), spoilt }
@@ -27,7 +43,7 @@ export async function usableRowsOf(reading: InCompany, sku: string): Promise<Usa
 }
 
 /** How much of what this row holds is on those shelves. Batches of which nobody told the place lie elsewhere, as far as they can. */
-export function spoiltIn(
+function spoiltIn(
   shelves: readonly Pick<StockRow, 'wh' | 'qty'>[],
   rows: readonly Pick<StockRow, 'wh' | 'qty'>[],
   { wh, qty }: Pick<StockRow, 'wh' | 'qty'>,
@@ -68,17 +84,6 @@ export async function takenByDate(reading: InCompany, rows: readonly StockRow[],
 const datedShelves = async (reading: InCompany, sku: string) =>
   (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
 
-/** Where those of a code lie that nobody may use: they have expired, an inspection keeps them, or their store is for bad ones. */
-export async function spoiltShelves(
-  reading: InCompany,
-  rows: readonly StockRow[],
-  batches: Awaited<ReturnType<typeof batchesOf>>,
-  kept: readonly Kept[],
-) {
-  const bad = await badStores(reading)
-  return [...batches.filter(({ spoilt }) => spoilt), ...kept, ...rows.filter(({ wh }) => bad.has(wh))]
-}
-
 export const badStores = (reading: InCompany) =>
   readOnce(reading.sql, `bad stores ${reading.session.company}`, async () => {
     return new Set((await WAREHOUSES.all(reading)).flatMap(({ id, bad }) => (bad ? id : [])))
@@ -106,12 +111,34 @@ async function usableOf(reading: InCompany, rows: readonly StockRow[], codes: Re
 
 /** The codes of which some are spoilt. */
 export async function spoiltCodes(reading: InCompany) {
-  const { sql, session } = reading
-  const codes = await sql<{ sku: string }>`
-    select sku from kept_goods where company = ${session.company} and gone = '' and qty > 0
-    union select sku from batches
-      where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''`
   const bad = await badStores(reading)
   const apart = bad.size ? (await stockRows(reading)).filter(({ wh, qty }) => qty && bad.has(wh)) : []
-  return new Set([...codes, ...apart].map(({ sku }) => sku))
+  return new Set([...(await spoiltParts(reading)), ...apart].map(({ sku }) => sku))
 }
+
+/** What inspections keep, and what has expired. */
+const spoiltParts = ({ sql, session: { company } }: InCompany) => sql<Pick<StockRow, 'sku' | 'wh' | 'qty'>>`
+  select sku, wh, qty from kept_goods where company = ${company} and gone = '' and qty > 0
+  union select sku, wh, qty from batches
+    where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
+  order by sku, wh, qty`
+
+// Production, purchasing and sales all draw from the stock, so every member reads it. It holds no prices.
+mirrored('stock', {
+  read: 'member',
+  sight: async (reading) => [await spoiltParts(reading), ...(await badStores(reading))],
+  async changes(reading, since, most) {
+    const rows = await changedRows(reading, since, most)
+    const spoilt = await spoiltCodes(reading)
+    const codes = new Set(rows.flatMap(({ sku }) => (spoilt.has(sku) ? sku : [])))
+    const usable = await usableOf(reading, rows, codes)
+    return Promise.all(
+      rows.map(async (row, at) => {
+        const { place, version: rev } = row
+        const left = await inUnitOfRow(reading, usable[at]!.qty, usable[at], row)
+        const more = left === row.qty ? { rev } : { usable: left, rev }
+        return { place, version: rev, data: JSON.stringify({ ...rowOf(row), ...more }) }
+      }),
+    )
+  },
+})

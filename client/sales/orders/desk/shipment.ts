@@ -26,7 +26,6 @@ import {
   stockChoices,
   WAREHOUSES,
   whOf,
-  rowsIn,
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { billSent } from '../chain/delivery'
@@ -125,7 +124,7 @@ const shipmentFields = (shipping: Shipping, wanted?: Offer) => ({
   }),
 })
 
-const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
+const heldIn = (id = '') => goodsInStock().filter(({ wh }) => wh === id)
 
 /** Where the chosen goods lie; before any are chosen, each location once, as many goods may lie in one. */
 function locationsOf({ goods, whId }: Shipping['chosen']) {
@@ -261,7 +260,7 @@ async function leadOn({ no, customer, amount, order, order_id, billers = [], bey
 function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?: number }) {
   const sku = stockByKey(goods)?.sku
   if (!sku) return callout('选择物料后显示可用库存', 'gray')
-  const row = WSTOCK.find((each) => each.sku === sku && each.wh === whId)
+  const row = heldIn(whId).find((each) => each.sku === sku)
   if (!row) return callout('该仓无此物料库存', 'amber')
   const left = round(row.qty - (qtyN ?? 0), 6)
   const after = qtyN ? ` ｜ 出库后剩余 ${left} ${row.unit}` : ''
