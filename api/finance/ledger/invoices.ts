@@ -48,14 +48,12 @@ export interface FinanceInvoice extends InvoiceFields {
   status: InvoiceStatus
   verify_at: string
   verify_msg: string
-  /** The expense item that its category names. */
-  itemId?: number
+  /** Whose goods it was for. */
+  supplier?: string
   /** The id of the voucher that books it, or 0. */
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
   payment?: string
-  /** Its voucher has booked only that tax. */
-  taxOnly?: boolean
   /** Its voucher has left the price a debt, which somebody pays later. */
   owed?: boolean
   /** The accountant has left it for later, at the time of this id. They are asked again once more goods have come. */

@@ -68,7 +68,11 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     if (month) query.set('month', month)
     const reply = await newest('invoices to book', apiGet(`/fin/invoice/to-book?${query}`))
     if (reply.ok) shown = reply.data
-    box.redraw()
+    if (shown.list.length) return box.redraw()
+    // Somebody else has booked them.
+    toast('没有可入账的发票', false)
+    box.close()
+    return redraw()
   }
   const choose = (choices: Record<string, string>, of: number | string) => (key: string) => {
     choices[of] = key

@@ -72,9 +72,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
       invoice.expense_id ? tag('已入账', 'green') : nothing,
       invoice.later ? tag('暂不入账', 'gray') : nothing,
       invoice.claim ? tag(`随报销入账 ${invoice.claim}`, 'green') : nothing,
-      invoice.payment
-        ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id && !invoice.taxOnly ? 'red' : 'green')
-        : nothing,
+      invoice.payment ? tag(`随采购记账 ${invoice.payment}`, 'green') : nothing,
     ],
     text: [
       dotted(seller || '—', idate, category),

@@ -28,7 +28,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { isClosed } from '../ledger/balances'
-import { claimKey, invoiceBehind, movedKey } from '../ledger/invoices/uses'
+import { claimKey } from '../ledger/invoices/invoices'
 import { postVoucher } from '../ledger/vouchers'
 import type { Posting, VoucherLine } from '../ledger/voucher-draft'
 import {
@@ -161,23 +161,29 @@ async function claimOf({ sql, session }: InCompany, no: string) {
   return row ?? refuse('报销单不存在')
 }
 
-/**
- * What the claim's vouchers hold as its expense goes over to another account or department: on the day of each, or today
- * where that month's result is carried over.
- */
-async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debit'>, about: string) {
-  const { sql, session } = change
-  const [own, paid, invoice] = [movedKey(no), claimKey(no), await invoiceBehind(change, no)]
-  const costs = await sql<{ vdate: string; code: SubjectCode; dept: string; memo: string; cents: number }>`
+/** A claim is booked under this key; with a number behind it, what has moved its cost. */
+const movedKey = (no: string) => `claim ${no}`
+
+/** What the vouchers of a claim and of its invoice hold as its expense, the oldest first. */
+export function costsOf({ sql, session }: InCompany, no: string) {
+  const [own, paid] = [movedKey(no), claimKey(no)]
+  return sql<{ vdate: string; code: SubjectCode; dept: string; memo: string; cents: number }>`
     select vdate, code, dept, memo, cast(sum(debit) as bigint) as cents
     from fin_vouchers as voucher join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id
     where voucher.company = ${session.company} and debit <> 0 and code not in (${PAYABLE}, ${TAX_PAYABLE})
-      and (line.invoice = ${invoice?.id ?? -1} or source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
-    group by vdate, code, dept, memo having sum(debit) <> 0`
-  for (const { vdate, cents, ...from } of costs)
+      and (line.invoice in (select id from fin_invoices as invoice
+          join used_invoices as use on use.company = invoice.company and use.no = number
+          where invoice.company = ${session.company} and used = ${no})
+        or source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
+    group by vdate, code, dept, memo having sum(debit) <> 0 order by vdate`
+}
+
+/** It goes over to another account or department: on the day of each, or today where that month's result is carried over. */
+async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debit'>, about: string) {
+  for (const { vdate, cents, ...from } of await costsOf(change, no))
     await postVoucher(change, {
       source: 'expense',
-      key: `${own} ${newId()}`,
+      key: `${movedKey(no)} ${newId()}`,
       date: (await isClosed(change, vdate.slice(0, 7))) ? dayText() : vdate,
       summary: `更正 ${about}`,
       lines: [

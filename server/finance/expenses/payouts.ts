@@ -9,7 +9,7 @@ import { filledIn } from '../../approval/documents/claim-figures'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postReimbursement } from '../ledger/automatic'
 import { voucherOf } from '../ledger/vouchers'
-import { claimKey, bookedInvoice } from '../ledger/invoices/uses'
+import { claimKey, bookedInvoice } from '../ledger/invoices/invoices'
 import { ITEMS, nextClaim } from './records'
 import { isClaimDocument } from '../../../api/approval/templates'
 
@@ -65,7 +65,7 @@ function dayOf({ date }: PayProof) {
 }
 
 /** The item that a claim names, also when it has been renamed since. */
-async function itemCalled(reading: InCompany, name: string) {
+export async function itemCalled(reading: InCompany, name: string) {
   const items = await ITEMS.all(reading)
   return (
     items.find((each) => each.name === name && !each.gone) ??

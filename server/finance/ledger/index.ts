@@ -10,7 +10,7 @@ import { depreciationTables, forgetDepreciation } from './assets/depreciation'
 import { bookChecks } from './book-checks'
 import { demoBooks } from './demo'
 import { idleCostChecks } from './idle-costs'
-import { invoiceBooking, forgetInvoiced } from './invoices/booking'
+import { invoiceBooking } from './invoices/booking'
 import { invoiceChecks, invoices, invoiceTables } from './invoices/invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
@@ -46,6 +46,6 @@ export const ledger: Subsystem<LedgerApi> = {
   hears: {
     departmentsJoined: [moveAssets],
     recordEnds: [assetsOfDevice],
-    voucherGone: [unbook, collectAgain, reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
+    voucherGone: [unbook, collectAgain, reopenTakings, uncorrect, forgetDepreciation],
   },
 }

@@ -19,14 +19,12 @@ import { writeOff } from '../../sales/orders/receivables/receipts'
 import { ACCUMULATED_DEPRECIATION } from './assets/depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
-import { booksInvoices } from './invoices/invoices'
-import { uncorrect } from './invoices/purchase-invoices'
+import { noteWaived, uncorrect } from './invoices/purchase-invoices'
 import { taxMemo, withParties } from './parties'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { billsMeant, bookedBy } from './typed-bills'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
-import { noteWaived, waivedBy } from './waivers'
 
 interface Stored {
   id: number
@@ -94,11 +92,10 @@ export const journal: Endpoints<VouchersApi> = {
       )
       const bills = old ? [] : await billsMeant(change, known)
       if (old) await uncorrect(change, old.id, old.period)
-      const waived = await waivedBy(change, known)
       const { id, vno, joined } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await bookedBy(change, bills, id)
       const lost = joined ? [] : await writeOff(change, id, draft)
-      if (waived && !joined) await noteWaived(change, id, waived, draft)
+      if (!joined) await noteWaived(change, id, draft)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno, lost }
     },
@@ -141,7 +138,7 @@ async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draft
     if (written || !draft.date.startsWith(old.period))
       refuse('折旧凭证的金额和月份不能修改，请删除后重新计提')
   }
-  if (differs(({ credit = 0 }) => credit) && (await booksInvoices(change, old.id)))
+  if (differs(({ credit = 0 }) => credit) && before.some(({ invoice }) => invoice))
     refuse('发票凭证的金额不能修改，请删除后重新入账')
   const moved = ({ code, debit = 0, credit = 0 }: VoucherLine) => `${code} ${debit - credit}`
   const kept = new Set(draft.lines.map(moved))

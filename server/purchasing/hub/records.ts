@@ -16,7 +16,7 @@ import { type Change, newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import { costOfPurchase, openDeliveries } from '../../warehouse/costs/invoiced'
+import { costOfPurchase, type Delivery, openDeliveries } from '../../warehouse/costs/invoiced'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The index by supplier holds every figure, so that totals never read the orders themselves. */
@@ -234,13 +234,14 @@ export async function deliveriesPaidBy(
   payments: readonly Pick<Payment, 'po' | 'grns'>[],
 ) {
   const open = await openDeliveries(reading)
-  const found = []
+  const found = new Set<Delivery>()
   for (const { po, grns } of payments) {
     const receipts = await GOODS_RECEIPTS.all(reading, { of: po })
     const named = receipts.filter(({ no }) => grns.includes(no)).map(({ no }) => receiptKey(no))
-    found.push(...open.filter(({ record, undo }) => record === po && (!named.length || named.includes(undo))))
+    for (const each of open)
+      if (each.record === po && (!named.length || named.includes(each.undo))) found.add(each)
   }
-  return found
+  return [...found]
 }
 
 /** Whom a voucher for it names. */

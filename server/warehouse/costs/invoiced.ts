@@ -5,6 +5,7 @@
 import { sharedBy, sum, takenInTurn, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/database'
+import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import type { More } from './repriced'
 import type { Paper } from './document-costs'
@@ -47,7 +48,9 @@ export async function noteInvoice(
 ): Promise<Told> {
   const goods = (await openDeliveries(change)).filter(({ id }) => docs.includes(id))
   const prices = goods.map(({ owed }) => owed)
-  const parts = sum(prices) === bought ? prices : takenInTurn(bought, prices)
+  // What lowers the price of several is shared among them.
+  const isForAll = isOther || sum(prices) === bought
+  const parts = isForAll ? sharedBy(bought, prices) : takenInTurn(bought, prices)
   const [costs, rises] = [sharedBy(cents, parts), sharedBy(more, parts)]
   const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
     const part = parts[at]!
@@ -58,6 +61,8 @@ export async function noteInvoice(
   const rest = found.length ? 0 : cents
   if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, more: 0, told: 0 })
   for (const row of found) await note(change, row)
+  for (const purchase of new Set(goods.map(({ record }) => record)))
+    for (const reckon of heard('priceTold')) await reckon(change, purchase)
   return { corrections: correctionsIn(found), rest }
 }
 
@@ -80,10 +85,13 @@ export type Delivery = Pick<
   owed: number
 }
 
-/** The oldest first, but what came more than three months ago last: its invoice seldom comes. */
+/** The invoice of what came before that day seldom comes. */
+export const expectedSince = () => dayText(-93)
+
+/** The oldest first, but those whose invoice seldom comes last. */
 export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<Delivery>`
   select id, no, mat, sku, qty, unit, rel, at, vid, record, undo, owed from stock_docs where company = ${company} and owed <> 0
-  order by at < ${dayText(-93)}, id`
+  order by at < ${expectedSince()}, id`
 
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 

@@ -10,16 +10,13 @@ import { groupBy } from '../../../../api/groups'
 import { sum, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { closingDay, monthBefore, thisMonth } from '../../../../api/times'
-import type { Hears } from '../../../base/hears'
 import { audit, type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
-import { reckonOrder } from '../../../purchasing/hub/records'
 import { firstMonth, isClosed } from '../balances'
 import { factsFor } from './facts'
-import { paymentsTo } from './payments'
-import { proposalsFor, type Proposal } from './purposes'
+import { paymentsTo, proposalsFor } from './proposals'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from '../requests'
@@ -35,26 +32,26 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const open = (await openInvoices(reading)).filter(isBookable)
       const { uses, paid, month } = reading.query
       const choices = { uses: choicesIn(uses), paid: choicesIn(paid), month }
-      const { all, now: _, payments, ...figures } = await toBook(reading, open, choices)
+      const { all, now: _, ...figures } = await toBook(reading, open, choices)
       const last = await lastMonth(reading)
-      const isOfLast = ({ idate }: FinanceInvoice) => Boolean(idate && last && idate.slice(0, 7) <= last)
+      const isOfLast = ({ idate }: FinanceInvoice) => idate && idate.slice(0, 7) <= last
       const list = all.map((each) => {
         const { id, number, seller, total } = each.invoice
         // What a claim or 采购付款 has paid needs no choice.
         const isPaid = each.purposes.some((purpose) => purpose.isPaid)
         const { offered, open: own } = each.seller
         const gapOf = ({ cents }: { cents: number }) => Math.abs(cents - each.cents)
-        // Of everybody's, those that cost about as much come first.
-        const inTurn = own.length ? offered : offered.toSorted((one, other) => gapOf(one) - gapOf(other))
+        // Of everybody's, those that cost about as much. Who never enters invoices has thousands without one.
+        const near = offered.toSorted((one, other) => gapOf(one) - gapOf(other)).slice(0, 200)
+        const inTurn = own.length ? offered : near
         const deliveries = (isPaid ? [] : inTurn).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
-        const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
-        const waits = each.purpose.waits === true
-        return { id, number, seller, total, deliveries, purposes, chosen, isSure: isSure(each), waits }
+        const purposes = each.purposes.map(asChoice)
+        const { key: chosen, isSure = false, waits = false } = each.purpose
+        return { id, number, seller, total, deliveries, purposes, chosen, isSure, waits }
       })
-      const sellers = payments.map((each) => ({ ...each, payments: each.payments.map(asChoice) }))
-      return { list, sellers, lastMonth: open.some(isOfLast) ? last : undefined, ...figures }
+      return { list, lastMonth: open.some(isOfLast) ? last : undefined, ...figures }
     },
   },
 
@@ -86,42 +83,21 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const { number, id } = first.invoice
       const head = { source: 'expense', attach: now.length, names: { invoice: id }, seen: true } as const
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
-      const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
-      for (const each of now) {
-        const { invoice, purpose, isOwed: owed } = each
-        const paidBy = purpose.items[0]?.voucher ?? 0
-        // What was entered with no tax to deduct is booked by that.
-        const isOwn = lines.some((line) => line.invoice === invoice.id)
-        const expense_id = isOwn ? posted!.id : paidBy
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !each.pays, owed, later: undefined })
-        await noteInvoiced(change, each)
+      const { id: expense_id, vno } = await postVoucher(change, { ...head, summary, lines })
+      for (const { invoice, isOwed: owed, purpose } of now) {
+        await putInvoice(change, { ...invoice, expense_id, owed, later: undefined })
+        // So much of these entries has its invoice now.
+        for (const { voucher, cents } of purpose.items)
+          if (voucher)
+            await change.sql`insert into fin_invoiced (company, invoice, record, cents)
+              values (${change.session.company}, ${invoice.id}, ${voucher}, ${cents})`
       }
-      const vno = posted?.vno ?? first.purpose.items[0]?.vno ?? ''
       await audit(change, '发票入账', `${now.length} 张 ${vno}`)
       const total = sum(now, (each) => each.invoice.total)
       return { created: now.length, vno, total, pays, msg: '' }
     },
   },
 }
-
-/** Its goods cost just that, or it can only be an expense, or somebody has left it for later. */
-const isSure = ({ purposes, purpose }: Proposal) =>
-  purpose.isSure === true ||
-  purpose.isPaid === true ||
-  purpose.key === 'later' ||
-  (purpose.key === 'expense' && purposes.length === 2)
-
-/** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
-async function noteInvoiced(change: InCompany, { invoice, purpose: { items } }: Proposal) {
-  for (const { doc, voucher, cents } of items)
-    if (doc ?? voucher)
-      await change.sql`insert into fin_invoiced (company, invoice, record, cents)
-        values (${change.session.company}, ${invoice.id}, ${doc ?? voucher!}, ${cents})`
-  for (const hub of new Set(items.flatMap((item) => item.hub ?? []))) await reckonOrder(change, hub)
-}
-
-export const forgetInvoiced: Hears['voucherGone'] = ({ sql, session }, invoice) =>
-  sql`delete from fin_invoiced where company = ${session.company} and invoice = ${invoice}`
 
 const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
 
@@ -132,7 +108,7 @@ const openOnes = async (change: InCompany & { body: { ids: number[] } }) =>
 async function lastMonth(reading: InCompany) {
   const month = monthBefore(thisMonth())
   const isOpen = month >= ((await firstMonth(reading)) ?? thisMonth()) && !(await isClosed(reading, month))
-  return isOpen ? month : undefined
+  return isOpen ? month : ''
 }
 
 /** What these invoices are for, which of them are booked now, and how much is paid and deducted with them. */
@@ -144,7 +120,7 @@ async function toBook(
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
   const facts = await factsFor(reading, invoices, month, uses)
   const { all, taken } = proposalsFor(invoices, facts, uses)
-  const payments = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
+  const sellers = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
     seller,
     ...paymentsTo(own, taken, paid[seller]),
   }))
@@ -153,7 +129,7 @@ async function toBook(
   return {
     all,
     now,
-    payments,
+    sellers,
     newest: Math.max(0, ...offered.map(({ voucher = 0 }) => voucher)),
     pays: toYuan(sum(now, (each) => each.pays)),
     tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),

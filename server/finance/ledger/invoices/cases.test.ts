@@ -292,7 +292,7 @@ test('a rebate is for all goods of this season whose invoice is to come, and cou
   await books.post('/fin/voucher', { ...rebate, twins: { 'waived 金桥钢材': 'same' } })
   const id = await enter(850)
   expect(await offer()).toMatchObject({ isSure: true })
-  expect(await book(id, undefined, 'bank')).toMatchObject({ created: 1, pays: 850 })
+  expect(await book(id)).toMatchObject({ created: 1, pays: 850 })
   expect(await ends()).toEqual({ 1403: 1752.21, 2221: -97.79, 1002: -1850 })
 })
 
@@ -391,6 +391,18 @@ test('an invoice that is left for later stays so, until somebody takes it up aga
   expect(check).toMatchObject({ state: 'ok', hint: '1 张暂不入账，其余都已入账' })
   expect(await book(id, 'expense')).toMatchObject({ created: 1, pays: 113 })
   expect(await ends()).toEqual({ 6602: 100, 2221: -13, 1002: -113 })
+})
+
+test('what was left for later is asked about once it may be for goods that have come since', async () => {
+  const { sku, steel, enter, get, post, ...books } = await opened()
+  const goods = await enter(1130, '材料款', '永康市鸿达经营部')
+  const bill = await enter(226, '电话费', '清源电信')
+  const uses = { [goods]: 'later', [bill]: 'later' }
+  await post('/fin/invoice/to-voucher', { ids: [goods, bill], uses })
+  const left = { chosen: 'later', isSure: true }
+  expect((await get('/fin/invoice/to-book')).list).toMatchObject([left, left])
+  await books.buy(steel, sku, 100, 11.3)
+  expect((await get('/fin/invoice/to-book')).list).toMatchObject([left, { chosen: 'ask', isSure: false }])
 })
 
 test('an invoice of last month is booked into it while that is open', async () => {

@@ -1,15 +1,14 @@
 /** What the records know of the purposes of received invoices: deliveries, entries by hand, assets and claims. */
+import type { ExpenseItem } from '../../../../api/finance/expenses/budgets'
 import type { Choice, FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import {
   CASH_SUBJECTS,
-  expenseSubject,
   FIXED_ASSET,
   IN_WORK,
   LENT,
   MATERIAL,
   PAYABLE,
   PREPAID,
-  type SubjectCode,
   TAX_PAYABLE,
 } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
@@ -25,11 +24,12 @@ import { SUPPLIERS } from '../../../purchasing/suppliers'
 import { ORDERS } from '../../../sales/orders/orders'
 import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
 import { VENDORS } from '../../../warehouse/masters/vendors'
-import { ITEMS } from '../../expenses/records'
+import { costsOf } from '../../expenses/claims'
+import { itemCalled } from '../../expenses/payouts'
 import { assetsToInvoice } from '../assets/purchases'
-import { claimKey, expenseOf } from './uses'
+import { claimKey, registered } from './invoices'
 import { balancesByParty } from '../parties'
-import type { VoucherLine } from '../voucher-draft'
+import type { StoredLine, VoucherLine } from '../voucher-draft'
 
 /** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand or claimed. */
 export interface OpenItem {
@@ -40,11 +40,10 @@ export interface OpenItem {
   cents: number
   /** The stock document of a delivery. It is owed on the seller's account. */
   doc?: number
-  /** The order, where it is one of 采购付款, which pays it. */
-  hub?: string
+  /** 采购付款 pays it. */
+  isAtHub?: boolean
   /** The voucher of anything else, whose tax may be booked by it. */
   voucher?: number
-  vno?: string
   isTaxed?: boolean
   /** The account on which its price stands; none yet where it was paid ahead. */
   bookedOn?: VoucherLine
@@ -75,31 +74,27 @@ export interface Seller {
   days: number
 }
 
-/** By invoice, what the accountant has chosen. */
-export type Uses = Readonly<Record<string, string>>
-
-export interface Work extends Choice {
-  bookedOn: VoucherLine
+export interface Purpose extends Choice {
+  /** As much of them as the invoice is for. */
+  items: readonly OpenItem[]
+  /** The account that bears the difference; that of the goods without it. */
+  bookedOn?: VoucherLine
+  /** The records tell that it is for this, unless something before it is likely, too. */
+  isLikely?: boolean
+  /** Nothing else costs just that. */
+  isSure?: boolean
   /** Goods that came back from somebody who has worked on them, and cost so much more. */
   worked?: { doc: number; sku: string }
+  /** It isn't booked yet. */
+  waits?: true
+  /** A claim or 采购付款 has paid it. */
+  isPaid?: true
 }
 
-export interface Facts {
-  /** By the name on their invoices, as names are compared. */
-  sellers: ReadonlyMap<string, Seller>
-  /** Expenses that were entered without an invoice, and assets that no voucher has. */
-  entries: readonly OpenItem[]
-  /** By the payment order of 采购付款 that uses an invoice: whether that is paid, and the deliveries that the invoice pays. */
-  payments: ReadonlyMap<string | undefined, { isPaid: boolean; items: readonly OpenItem[] }>
-  /** Where a reimbursement stands that an invoice came with. */
-  claims: ReadonlyMap<string, VoucherLine>
-  expenseOn(invoice: FinanceInvoice): SubjectCode
-  /** For whom others may have worked: an open order, or own goods that have come back lately. */
-  works: readonly Work[]
-}
+/** A payment order of 采购付款 that uses an invoice, with the deliveries that this pays, or a paid claim, with the account on which it stands. */
+type PaidBy = Pick<Purpose, 'items' | 'bookedOn'> & { isPaid: boolean }
 
-/** Who never enters invoices has thousands of deliveries without one. */
-const MOST = 200
+export type Facts = Awaited<ReturnType<typeof factsFor>>
 
 export const costOf = (items: readonly { cents: number }[]) => sum(items, ({ cents }) => cents)
 
@@ -108,73 +103,63 @@ export async function factsFor(
   reading: InCompany,
   invoices: readonly FinanceInvoice[],
   month: string,
-  uses: Uses = {},
-): Promise<Facts> {
-  const claims = new Map<string, VoucherLine>()
-  const payments = new Map<string, { isPaid: boolean; items: readonly OpenItem[] }>()
-  for (const { claim, payment } of invoices) {
-    if (claim) claims.set(claim, await expenseOf(reading, claim))
-    if (payment) payments.set(payment, await paidAtHub(reading, payment))
-  }
+  uses: Record<string, string> = {},
+) {
   const entries = await enteredWithoutInvoice(reading)
-  const assets = (await assetsToInvoice(reading)).map(
-    ({ code, name, origin_value, buy_date: day }): OpenItem => {
-      const text = `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`
-      return {
-        key: code,
-        text,
-        day,
-        cents: toCents(origin_value),
-        bookedOn: { code: FIXED_ASSET, memo: code },
-      }
-    },
-  )
-  const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
+  const paidBy = new Map<string | undefined, PaidBy>()
+  const items = new Map<string, ExpenseItem | undefined>()
+  for (const { claim, payment, category } of invoices) {
+    items.set(category, await itemCalled(reading, category))
+    // Its expense may have gone over to another account since.
+    const bookedOn = claim ? (await costsOf(reading, claim)).findLast(({ cents }) => cents > 0) : undefined
+    if (claim) paidBy.set(claim, { isPaid: true, items: [], bookedOn })
+    if (payment) paidBy.set(payment, await paidAtHub(reading, payment))
+  }
+  const assets = (await assetsToInvoice(reading)).map((asset): OpenItem => {
+    const { code: key, name, origin_value, buy_date: day } = asset
+    const text = `固定资产 ${key} ${name}（原值 ${yuan(origin_value)}）`
+    return { key, text, day, cents: toCents(origin_value), bookedOn: { code: FIXED_ASSET, memo: key } }
+  })
   return {
+    /** By the name on their invoices, as names are compared. */
     sellers: await sellersOf(reading, invoices, entries, month, uses),
+    /** Expenses that were entered without an invoice, and assets that no voucher has. */
     entries: [...entries, ...assets],
-    payments,
-    claims,
+    /** By the number of the document that uses an invoice. */
+    paidBy,
+    /** By the category that names them. */
+    items,
+    /** For whom others may have worked: an open order, or own goods that have come back lately. */
     works: await workedOn(reading),
-    expenseOn: ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
   }
 }
 
-async function workedOn(reading: InCompany): Promise<Work[]> {
+async function workedOn(reading: InCompany): Promise<Purpose[]> {
   const { sql, session } = reading
-  const orders = (await ORDERS.open(reading)).map(({ id, cus }): Work => {
-    return { key: `order ${id}`, text: `${id} ${cus} 的外协加工`, bookedOn: { code: IN_WORK, memo: id } }
+  const orders = (await ORDERS.open(reading)).map(({ id, cus }) => {
+    const text = `${id} ${cus} 的外协加工`
+    return { key: `order ${id}`, text, items: [], bookedOn: { code: IN_WORK, memo: id } }
   })
   const goods = await sql<Pick<Delivery, 'id' | 'sku' | 'mat' | 'at'>>`select id, sku, mat, at from stock_docs
     where company = ${session.company} and reason = 'hand' and moved > 0 and at >= ${dayText(-62)} order by id desc limit 20`
-  const back = goods.map(({ id: doc, sku, mat, at }): Work => {
+  const back = goods.map(({ id: doc, sku, mat, at }) => {
     const text = `${shortDay(at.slice(0, 10))} 入库的 ${mat} 的加工`
-    return { key: `worked ${doc}`, text, bookedOn: { code: MATERIAL }, worked: { doc, sku } }
+    return { key: `worked ${doc}`, text, items: [], bookedOn: { code: MATERIAL }, worked: { doc, sku } }
   })
   return [...orders, ...back]
 }
 
 /** Several payment orders may pay by one invoice. */
-async function paidAtHub(reading: InCompany, no: string) {
+async function paidAtHub(reading: InCompany, no: string): Promise<PaidBy> {
   const { supId, invoice } = await paymentOf(reading, no)
   const all = (await paymentsTo(reading, supId)).filter((each) => each.invoice.no === invoice.no)
   const items = (await deliveriesPaidBy(reading, all)).map((delivery) => itemOf(delivery, true))
-  return {
-    isPaid: all.every(({ st }) => PAYMENT_STATES[st].paid),
-    items: [...new Map(items.map((item) => [item.key, item])).values()],
-  }
+  return { isPaid: all.every(({ st }) => PAYMENT_STATES[st].paid), items }
 }
 
-function itemOf({ id: doc, at, mat, record, owed: cents }: Delivery, isAtHub: boolean, whose = ''): OpenItem {
+function itemOf({ id: doc, at, mat, owed: cents }: Delivery, isAtHub: boolean, whose = ''): OpenItem {
   const day = at.slice(0, 10)
-  return {
-    key: `${doc}`,
-    text: `${shortDay(day)} ${mat} 的货款${whose}`,
-    day,
-    cents,
-    doc,
-    hub: isAtHub ? record : undefined,
-  }
+  return { key: `${doc}`, text: `${shortDay(day)} ${mat} 的货款${whose}`, day, cents, doc, isAtHub }
 }
 
 async function sellersOf(
@@ -182,15 +167,16 @@ async function sellersOf(
   invoices: readonly FinanceInvoice[],
   entries: readonly OpenItem[],
   month: string,
-  uses: Uses,
+  uses: Record<string, string>,
 ) {
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
   const [vendors, archive] = [await VENDORS.all(reading), await SUPPLIERS.all(reading)]
   const suppliers = [...vendors, ...archive]
+  const atHub = new Set(archive.map(({ id }) => id))
   const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
   const deliveries = await openDeliveries(reading)
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
-  const before = await bookedBefore(reading)
+  const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
     // Whose goods somebody chooses for an invoice has sent it.
@@ -200,23 +186,20 @@ async function sellersOf(
     const [named] = suppliers
       .filter(({ name }) => seller.includes(foldedName(name)))
       .toSorted((one, other) => other.name.length - one.name.length)
-    const earlier = delivery || named || !seller ? [] : (before.get(seller) ?? [])
-    const supplier = nameOf((delivery ?? earlier.find(({ vid }) => vid))?.vid ?? named?.id)
+    // Whoever has no record under that name is known by their earlier invoices.
+    const isKnown = delivery || named || !seller
+    const earlier = isKnown ? [] : (before.get(seller) ?? []).filter(({ expense_id }) => expense_id)
+    const known = earlier.find(({ supplier }) => supplier)?.supplier
+    const supplier = nameOf(delivery?.vid ?? named?.id ?? known)
     const name = supplier ?? sent[0]!.seller
     const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
     const ids = suppliers.filter(isSeller).map(({ id }) => id)
     const own = deliveries.filter(({ vid }) => !supplier || ids.includes(vid))
     const open = [...groupBy(own, ({ id, record }) => record || id).values()].flat().map((delivery) => {
       const whose = supplier ? '' : `（${nameOf(delivery.vid) ?? '没有写明供应商'}）`
-      return itemOf(
-        delivery,
-        archive.some(({ id }) => id === delivery.vid),
-        whose,
-      )
+      return itemOf(delivery, atHub.has(delivery.vid), whose)
     })
-    const newest = open.map(({ doc = 0 }) => doc).toSorted((one, other) => other - one)
-    const isOffered = ({ day, doc = 0 }: OpenItem) =>
-      day.slice(0, 7) <= month && doc >= (newest[MOST - 1] ?? 0)
+    const isOffered = ({ day }: OpenItem) => day.slice(0, 7) <= month
     const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)
     const term = vendors.find(isSeller)?.term
     sellers.set(seller, {
@@ -226,7 +209,7 @@ async function sellersOf(
       ahead: ahead.get(foldedName(name))?.end ?? 0,
       open: supplier ? open : [],
       offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
-      expenses: earlier.filter(({ vid }) => vid === null).map(({ category }) => category),
+      expenses: earlier.flatMap((invoice) => (invoice.supplier ? [] : invoice.category)),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: term ? daysOfTerm(term) : 0,
     })
@@ -234,25 +217,12 @@ async function sellersOf(
   return sellers
 }
 
-/** What the last invoices in the books were for, by their seller: a supplier's goods, or none. The newest first. */
-async function bookedBefore({ sql, session: { company } }: InCompany) {
-  const rows = await sql<{ vid: string | null; data: string }>`
-    select vid, data from (select company, id, data from fin_invoices
-      where company = ${company} and voucher <> 0 order by id desc limit 4000) as invoice
-    left join fin_invoiced as own on own.company = invoice.company and own.invoice = invoice.id
-    left join stock_docs as doc on doc.company = own.company and doc.id = own.record
-    order by invoice.id desc`
-  const booked = rows.map(({ vid, data }) => ({ vid, ...(JSON.parse(data) as FinanceInvoice) }))
-  return groupBy(booked, ({ seller }) => foldedName(seller))
-}
-
 /** Accounts on which the price of what was bought may stand, and those that say how it was paid, or to whom it is owed. */
 const BEARERS = /^(1[4678]..|5...|6[13467]..)$/
 const ADVANCES: string[] = [PREPAID, PAYABLE, LENT]
 const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
-type Line = Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>> &
-  Record<'vno' | 'day' | 'summary', string> & { voucher: number }
+type Line = StoredLine & Record<'vno' | 'day' | 'summary', string> & { voucher: number }
 
 /** What somebody has entered or claimed within a year, and no invoice is for. A claim may have one of its own. */
 async function enteredWithoutInvoice(reading: InCompany) {
@@ -265,9 +235,8 @@ async function enteredWithoutInvoice(reading: InCompany) {
     where voucher.company = ${session.company} and voucher.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
       and source in ('manual', 'expense') and names not like '%"invoice"%'
       and voucher.id not in (select record from fin_invoiced where company = ${session.company})
-      and coalesce(source_key, '') not in (select ${claimKey('')} || doc.no from claim_figures as figures
-        join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
-        where figures.company = ${session.company} and invoice_no <> '')
+      and coalesce(source_key, '') not in (
+        select ${claimKey('')} || used from used_invoices where company = ${session.company})
     order by voucher.id desc, place`
   const entries: OpenItem[] = []
   for (const own of groupBy(lines, (line) => line.voucher).values()) {
@@ -284,7 +253,6 @@ async function enteredWithoutInvoice(reading: InCompany) {
       day,
       cents: sum(own, ({ debit }) => debit),
       voucher,
-      vno,
       isTaxed: own.some(({ code }) => code === TAX_PAYABLE),
       bookedOn: bearer && { code: bearer.code, dept: bearer.dept, memo: bearer.memo },
       debt: CASH_SUBJECTS.includes(code) ? undefined : { code, party, who },

@@ -13,6 +13,7 @@ import {
   TAX_RATES,
   type Verdict,
 } from '../../../../api/finance/ledger/invoices'
+import { plainInvoiceNo } from '../../../../api/approval/documents/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../../api/finance/ledger/states'
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { narrow } from '../../../../api/narrow'
@@ -25,8 +26,7 @@ import { limitOf } from '../../../base/input'
 import type { InCompany } from '../../../base/lists'
 import type { Check } from '../../../base/subsystem'
 import { madeIn } from '../../../base/made-in'
-import { ITEMS } from '../../expenses/records'
-import { invoiceUses } from './uses'
+import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
 import { EDIT, figureOf, READ } from '../requests'
 
 export const invoiceTables = [
@@ -67,6 +67,11 @@ const TYPES = new Map([
   ['other', '其他票据'],
 ])
 
+/** Under this key, the payout of an expense claim is booked. */
+export const claimKey = (no: string) => `payout ${no}`
+
+const paymentNumbers = SUPPLIER_PAYMENTS.derived(({ no }) => no)
+
 type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
 export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
@@ -76,8 +81,8 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       const { month = '', newest } = reading.query
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
-      const most = month ? Number.MAX_SAFE_INTEGER : limitOf(newest, Number.MAX_SAFE_INTEGER)
-      const list = await invoicesOf(reading, most, month)
+      const most = month ? ALL : limitOf(newest, ALL)
+      const list = await registered(reading, { newest: most, month })
       const [total, tax] = [sum(list, (each) => each.total), toYuan(sum(list, deductible))]
       return {
         list,
@@ -93,14 +98,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'POST /fin/invoice/check': {
     right: READ,
     body: CheckedInvoice,
-    async run(change) {
-      const fields = fieldsOf(change.body)
-      const verdict = await verdictOn(change, change.body.id, fields)
-      const { payment, claim } = (await invoiceUses(change, [fields]))(fields)
-      if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里入账只抵扣专票税额`)
-      if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里入账只抵扣专票税额`)
-      return verdict
-    },
+    run: (change) => verdictOn(change, change.body.id, fieldsOf(change.body)),
   },
 
   'POST /fin/invoice/save': {
@@ -116,8 +114,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       if (old?.expense_id && (['itype', 'number', 'amount', 'tax'] as const).some(differs))
         refuse('发票已入账，类型、号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
-      const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
-      const invoice = { ...unverified({ ...old, ...fields }), itemId }
+      const invoice = unverified({ ...old, ...fields })
       if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
       return { id: invoice.id }
@@ -176,18 +173,15 @@ function fieldsOf(typed: InvoiceDraft): InvoiceFields {
   }
 }
 
-async function verdictOn({ sql, session }: InCompany, id: number, fields: InvoiceFields) {
+async function verdictOn(reading: InCompany, id: number, fields: InvoiceFields) {
   const verdict = faultsOf(fields)
-  const alike = await sql<Stored>`select voucher, data from fin_invoices
-    where company = ${session.company} and number = ${fields.number} and id <> ${id}`
-  if (alike.map(fromRow).some((each) => isSameInvoice(each, fields)))
+  // Of the old kind with 8 digits, only number and code together name an invoice.
+  const isSame = (code: string) => fields.number.length > 8 || !code || !fields.code || code === fields.code
+  const alike = await numbered(reading, fields.number)
+  if (alike.some((each) => each.id !== id && isSame(each.code)))
     verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
   return verdict
 }
-
-/** Of the old kind with 8 digits, only number and code together name an invoice. */
-const isSameInvoice = (one: InvoiceFields, other: InvoiceFields) =>
-  one.number.length > 8 || !one.code || !other.code || one.code === other.code
 
 function faultsOf(invoice: InvoiceFields): Verdict {
   const { code, number, idate, amount, tax, total, seller_taxno, check_code } = invoice
@@ -221,7 +215,7 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
-  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, supplier: undefined })
   await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
     values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
@@ -229,24 +223,11 @@ export async function putInvoice({ sql, session }: InCompany, { expense_id, ...i
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
 }
 
-export async function booksInvoices({ sql, session }: InCompany, voucher: number) {
-  const rows = await sql`
-    select id from fin_invoices where company = ${session.company} and voucher = ${voucher} limit 1`
-  return rows.length > 0
-}
-
-type Stored = { voucher: number; data: string }
-function fromRow({ voucher, data }: Stored): FinanceInvoice {
-  const invoice: FinanceInvoice = JSON.parse(data)
-  return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
-}
-
 export const invoiceChecks: Check = async (reading) => {
   const { count, wait, bad } = await invoiceSums(reading)
-  const open = await openInvoices(reading)
-  const unbooked = open.filter((invoice) => !isBooked(invoice) && !invoice.later).length
+  const open = (await openInvoices(reading)).filter((invoice) => !isBooked(invoice))
   const later = open.filter((invoice) => invoice.later).length
-  const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
+  const unbooked = open.length - later
   const unused: Finding | false = !count && ['na', '还没有录入发票']
   return {
     发票查验: judged(
@@ -258,10 +239,6 @@ export const invoiceChecks: Check = async (reading) => {
     发票入账: judged(
       later ? `${later} 张暂不入账，其余都已入账` : '都已入账',
       unused,
-      !!twice && [
-        'missing',
-        `发票 ${twice.number} 已入账，又用于付款单 ${twice.payment}，请删除它的发票凭证`,
-      ],
       unbooked && ['part', `${unbooked} 张还没有入账`],
     ),
   }
@@ -283,46 +260,63 @@ async function invoiceSums({ sql, session }: InCompany) {
   }
 }
 
-/** The newest so many of those that are dated in the month, or of all without one. */
-async function invoicesOf(reading: InCompany, newest: number, month: string) {
+type Stored = { voucher: number; data: string }
+function fromRow({ voucher, data }: Stored): FinanceInvoice {
+  const invoice: FinanceInvoice = JSON.parse(data)
+  return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
+}
+
+async function numbered({ sql, session }: InCompany, number: string) {
+  const rows = await sql<Stored>`
+    select voucher, data from fin_invoices where company = ${session.company} and number = ${number}`
+  return rows.map(fromRow)
+}
+
+/** An invoice that was posted from the register. Where several share their 8 digits, the amount tells them apart. */
+export async function bookedInvoice(reading: InCompany, { no, amt }: { no: string; amt: number }) {
+  const alike = await numbered(reading, plainInvoiceNo(no))
+  return alike.find(({ expense_id, total }) => expense_id && (alike.length === 1 || total === amt))
+}
+
+const ALL = Number.MAX_SAFE_INTEGER
+
+/**
+ * The newest so many of those with these ids that are dated in the month, each with the payment order or the paid claim that uses it.
+ * Those don't know the code that belongs to a number of 8 digits.
+ */
+export async function registered(
+  reading: InCompany,
+  { newest = ALL, month = '', from = 0, to = ALL, booked = ALL },
+): Promise<FinanceInvoice[]> {
   const dated = /^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%'
-  const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices
-    where company = ${reading.session.company} and data like ${dated} order by id desc limit ${newest}`
-  return withUses(reading, rows)
-}
-
-/** Those without a voucher of their own, and all that a document uses. Newest first. */
-export async function openInvoices(reading: InCompany) {
-  const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices as own
-    where company = ${reading.session.company} and (voucher = 0 or exists (
-      select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
-    order by id desc`
-  return withUses(reading, rows)
-}
-
-async function withUses(reading: InCompany, rows: readonly Stored[]): Promise<FinanceInvoice[]> {
-  const invoices = rows.map(fromRow)
-  const usesOf = await invoiceUses(reading, invoices)
-  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
-  return invoices.map((invoice) => {
-    // An expense item may have another name by now.
-    const category = items.get(invoice.itemId ?? 0) ?? invoice.category
-    return { ...invoice, category, ...usesOf(invoice) }
+  const rows = await reading.sql<
+    Stored & Record<'used' | 'supplier', string | null> & { payout: number | null }
+  >`
+    select invoice.voucher, data, used, payout.id as payout, (select max(vid) from stock_invoiced as goods
+        where goods.company = invoice.company and goods.voucher = invoice.id) as supplier
+    from fin_invoices as invoice
+    left join used_invoices as own on own.company = invoice.company and no = number
+      and (round(amt * 100) = total_cents or 1 = (
+        select count(*) from fin_invoices as other where other.company = own.company and other.number = no))
+    left join fin_vouchers as payout on payout.company = own.company and source_key = ${claimKey('')} || used
+    where invoice.company = ${reading.session.company} and invoice.id between ${from} and ${to}
+      and voucher <= ${booked} and data like ${dated} order by invoice.id desc limit ${newest}`
+  const payments = new Set(await paymentNumbers(reading))
+  return rows.map(({ used, payout, supplier, ...row }) => {
+    const use = used && payments.has(used) ? { payment: used } : payout && { claim: used! }
+    return { ...fromRow(row), ...use, ...(supplier && { supplier }) }
   })
 }
 
-const invoiceOf = async (reading: InCompany, id: number) =>
-  (await chosen(reading, [id]))[0] ?? refuse('发票不存在，可能已被删除')
+/** Those without a voucher of their own. */
+export const openInvoices = (reading: InCompany) => registered(reading, { booked: 0 })
 
 /** The invoices of these ids that are still there, newest first. */
 export async function chosen(reading: InCompany, ids: number[]) {
   const wanted = new Set(ids)
-  const inTurn = ids.toSorted((one, other) => one - other)
-  const rows = await reading.sql<Stored & { id: number }>`
-    select id, voucher, data from fin_invoices where company = ${reading.session.company}
-      and id between ${inTurn[0] ?? 0} and ${inTurn.at(-1) ?? 0} order by id desc`
-  const own = rows.filter(({ id }) => wanted.has(id))
-  return withUses(reading, own)
+  const all = await registered(reading, { from: Math.min(ALL, ...ids), to: Math.max(0, ...ids) })
+  return all.filter(({ id }) => wanted.has(id))
 }
+
+const invoiceOf = async (reading: InCompany, id: number) =>
+  (await chosen(reading, [id]))[0] ?? refuse('发票不存在，可能已被删除')

@@ -1,15 +1,24 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import { deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import { MATERIAL, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../../api/finance/ledger/subjects'
-import { sum } from '../../../../api/money'
+import { sum, toYuan, yuan } from '../../../../api/money'
+import { foldedName } from '../../../../api/names'
 import { closingDay } from '../../../../api/times'
-import { dayOf } from '../../../base/twins'
+import { refuse } from '../../../base/endpoints'
+import { dayOf, isSame } from '../../../base/twins'
 import { invoiceGone } from '../../../purchasing/hub/prices'
-import { forgetInvoice, noteFee, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
+import {
+  expectedSince,
+  forgetInvoice,
+  noteFee,
+  noteInvoice,
+  openDeliveries,
+  type Told,
+} from '../../../warehouse/costs/invoiced'
 import { noteUnbooked } from '../../../warehouse/costs/values'
 import { postPurchase } from '../automatic'
-import { costOf } from './facts'
-import type { Proposal, Purpose } from './purposes'
+import { costOf, type Purpose } from './facts'
+import type { Proposal } from './proposals'
 import { chosen } from './invoices'
 import { correctCosts } from '../later-costs'
 import { balancesByParty } from '../parties'
@@ -24,28 +33,25 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
   const { items, bookedOn, isPaid } = purpose
   const [more, tax] = [isPaid ? 0 : total - costOf(items), taxOf(invoice, purpose)]
   const [cost, settled] = [more - tax, pays + ahead]
-  if (!bookedOn) await noteGoods(change, proposal, cost)
-  if (purpose.worked) {
-    const told = await noteFee(change, { voucher: invoice.id, cents: cost, ...purpose.worked })
-    await bear(change, invoice.id, told, { date: dayOf(change), summary: `发票 ${invoice.number} 加工费` })
-  }
+  const told = await toldBy(change, proposal, cost)
+  const summary = `发票 ${invoice.number} 已领用物料的成本`
+  if (told) await bear(change, invoice.id, told, { date: dayOf(change), summary })
   // The money for goods goes to their seller, also where they are dearer than ordered and only their tax is left to be borne.
   const owed = bookedOn ? [more - settled] : [more, -settled]
   const party = { party: seller.ids[0], who: seller.name }
   const debt = items[0]?.debt ?? { code: PAYABLE, ...party }
+  const on = bookedOn ?? { code: MATERIAL }
   const lines: VoucherLine[] = [
     { ...debt, debit: sum(owed, (cents) => Math.max(0, -cents)) },
-    bookedOn
-      ? { ...bookedOn, debit: cost }
-      : { code: MATERIAL, debit: Math.max(0, cost), credit: Math.max(0, -cost) },
+    bookedOn ? { ...on, debit: cost } : { ...on, debit: Math.max(0, cost), credit: Math.max(0, -cost) },
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
     { ...debt, credit: sum(owed, (cents) => Math.max(0, cents)) },
     { code: PREPAID, credit: ahead, ...party },
     { code: '1002', credit: pays },
   ]
   const own = lines.filter(({ debit, credit }) => debit || credit)
-  // Also where it changes nothing, the voucher shows that the goods have their invoice.
-  if (!own.length && !bookedOn) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
+  // Also where it changes nothing, the voucher shows that this has its invoice.
+  if (!own.length) own.push({ ...on, debit: total }, { ...on, credit: total })
   return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
 
@@ -53,19 +59,47 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
 export const taxOf = (invoice: FinanceInvoice, { items }: Purpose) =>
   items.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
 
-/** By its invoice, goods have cost so many cents more. */
-async function noteGoods(change: Posting, { invoice, cents: total, purpose }: Proposal, cents: number) {
-  const { id: voucher, number } = invoice
-  const goods = purpose.items.filter(({ doc }) => doc)
+/** By its invoice, goods have cost so many cents more, or what somebody has done with them. */
+async function toldBy(change: Posting, { invoice, cents: total, purpose }: Proposal, cents: number) {
+  const { items, worked, bookedOn, isPaid } = purpose
+  const voucher = invoice.id
+  if (worked) return noteFee(change, { voucher, cents, ...worked })
+  if (bookedOn) return undefined
+  const goods = items.filter(({ doc }) => doc)
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
-  const more = purpose.isPaid ? 0 : total - bought
-  const own = { voucher, cents, more, bought, isOther: bought !== total, docs }
-  const summary = `发票 ${number} 已领用物料的成本`
-  await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
+  const more = isPaid ? 0 : total - bought
+  return noteInvoice(change, { voucher, cents, more, bought, isOther: bought !== total, docs })
 }
 
-/** Goods have their cost of before that voucher again. */
+/**
+ * A voucher by hand may lower the price of goods whose invoice is still to come. Only its author knows whether that will be lower, too.
+ * Then each delivery costs so much less.
+ */
+export async function noteWaived(
+  change: Posting,
+  voucher: number,
+  { lines, ...head }: { lines: readonly VoucherLine[]; date: string; summary: string },
+) {
+  const cents = sum(lines, ({ code, credit = 0 }) => (code === MATERIAL ? credit : 0))
+  const { who } = lines.find(({ code, debit = 0 }) => code === PAYABLE && debit > 0) ?? {}
+  if (!cents || !who) return
+  const { ids = [] } = (await balancesByParty(change, PAYABLE)).get(foldedName(who)) ?? {}
+  const open = await openDeliveries(change)
+  const goods = open.filter(({ vid, owed, at }) => ids.includes(vid) && owed > 0 && at > expectedSince())
+  if (sum(goods, ({ owed }) => owed) <= cents) return
+  const question = `${who} 还有没开票的货。他们的发票会少开这 ${yuan(toYuan(cents))} 吗？`
+  const asked = { id: `waived ${who}`, question, same: '会少开', other: '照原价开', again: true } as const
+  if (!(await isSame(change, asked))) return
+  if (lines.some(({ code, credit }) => code === TAX_PAYABLE && credit))
+    refuse('发票少开的，税额也会少开，现在不用转出：请把折让全部记入原材料')
+  const docs = goods.map(({ id }) => id)
+  const waived = { voucher, bought: cents, cents: -cents, more: -cents, isOther: true, docs }
+  await bear(change, voucher, await noteInvoice(change, waived), head)
+}
+
+/** Goods have their cost of before that voucher again, and what an invoice was for may have another. */
 export async function uncorrect(change: Posting, voucher: number, month: string) {
+  await change.sql`delete from fin_invoiced where company = ${change.session.company} and invoice = ${voucher}`
   const { less, vid, purchases, ...told } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   await bear(change, voucher, told, head)
@@ -83,7 +117,7 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
  * Whoever has the goods by now bears what an invoice tells of their cost. That counts on the day of its voucher, as its tax does: the
  * months before it have been reported without it.
  */
-export async function bear(
+async function bear(
   change: Posting,
   voucher: number,
   { corrections, rest }: Told,

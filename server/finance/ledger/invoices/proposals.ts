@@ -1,31 +1,25 @@
-/** What a received invoice is for, as far as the records tell. The accountant chooses the rest. */
+/**
+ * What a received invoice is for, as far as the records tell, and whether its seller is paid: now, already or not yet. The accountant
+ * chooses the rest.
+ */
 import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { MATERIAL, OVERHEAD, SUBJECTS } from '../../../../api/finance/ledger/subjects'
-import { roundedYuan, takenInTurn, toCents, toYuan } from '../../../../api/money'
+import {
+  expenseSubject,
+  MATERIAL,
+  OVERHEAD,
+  PAYABLE,
+  SUBJECTS,
+} from '../../../../api/finance/ledger/subjects'
+import { roundedYuan, sum, takenInTurn, toCents, toYuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import { costOf, type Facts, type OpenItem, type Seller, type Uses, type Work } from './facts'
-import type { VoucherLine } from '../voucher-draft'
+import { dayText } from '../../../../api/times'
+import { expectedSince } from '../../../warehouse/costs/invoiced'
+import { costOf, type Facts, type OpenItem, type Purpose, type Seller } from './facts'
 
 /** By which share an invoice may differ from its goods because of their price. */
 const MUCH = 0.2
 /** Categories of expenses: 办公费 or 宽带, but no 材料费. */
 const EXPENSE = /^[^料]*([费租]|宽带|电话|水电|快递|办公|差旅|招待|加油|保险|培训|广告)/
-
-export interface Purpose extends Choice {
-  /** As much of them as the invoice is for. */
-  items: readonly OpenItem[]
-  /** The account that bears the difference; that of the goods without it. */
-  bookedOn?: VoucherLine
-  /** The records tell that it is for this, unless something before it is likely, too. */
-  isLikely?: boolean
-  /** Nothing else costs just that. */
-  isSure?: boolean
-  worked?: Work['worked']
-  /** It isn't booked yet. */
-  waits?: true
-  /** A claim or 采购付款 has paid it. */
-  isPaid?: true
-}
 
 /** An invoice, with all that it may be for, and what is chosen. */
 export interface Proposal {
@@ -44,14 +38,14 @@ export interface Proposal {
 }
 
 /** By open item: so much of it other invoices of the sheet are for. */
-export type Taken = Map<string, number>
+type Taken = Map<string, number>
 
-const LATER: Purpose = { key: 'later', text: '暂不入账', items: [], waits: true }
+const LATER: Purpose = { key: 'later', text: '暂不入账', items: [], waits: true, isSure: true }
 const AWAITED: Purpose = { key: 'awaited', text: '等货入库后入账', items: [], waits: true, isLikely: true }
 const ASK: Purpose = { key: 'ask', text: '请选择用途', items: [], waits: true }
 
 /** What one invoice takes, the next can't be for. `uses` has what the accountant has chosen. */
-export function proposalsFor(invoices: readonly FinanceInvoice[], facts: Facts, uses: Uses = {}) {
+export function proposalsFor(invoices: FinanceInvoice[], facts: Facts, uses: Record<string, string> = {}) {
   const taken: Taken = new Map()
   const found = new Map<FinanceInvoice, Proposal>()
   // Those with a choice come first, and the oldest of these.
@@ -64,31 +58,27 @@ export function proposalsFor(invoices: readonly FinanceInvoice[], facts: Facts, 
   return { all: invoices.map((invoice) => found.get(invoice)!), taken }
 }
 
-const sellerOf = ({ seller }: FinanceInvoice, { sellers }: Facts) => sellers.get(foldedName(seller))!
-
-function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen?: string): Proposal {
-  const [seller, cents] = [sellerOf(invoice, facts), toCents(invoice.total)]
-  // What was left for later is asked about anew once more goods have come.
-  const { later } = invoice
-  const isLeft = later && !seller.open.some(({ doc = 0 }) => doc > Number(later))
-  const wanted = chosen || (isLeft ? LATER.key : '')
-  const purposes = purposesOf(invoice, facts, taken, wanted.split(' '))
+function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen = ''): Proposal {
+  const [seller, cents] = [facts.sellers.get(foldedName(invoice.seller))!, toCents(invoice.total)]
+  const purposes = purposesOf(invoice, facts, taken, chosen.split(' '))
   const free = purposes.filter(({ items }) => items.every(({ doc, key }) => doc || !taken.has(key)))
-  const found = free.find(({ key, isLikely }) => (wanted ? key === wanted : isLikely))
+  const likely = free.find(({ isLikely }) => isLikely)
+  // What was left for later may be for goods that have come since, and is asked about anew.
+  const { later } = invoice
+  const hasMore = seller.offered.some(({ doc = 0 }) => doc > Number(later))
+  const proposed = later && (likely?.bookedOn || !hasMore) ? LATER : likely
+  const found = chosen ? free.find(({ key }) => key === chosen) : proposed
   if (!found) purposes.unshift(ASK)
-  const isGone = Boolean(wanted) && wanted !== ASK.key && !found
+  const isGone = Boolean(chosen) && chosen !== ASK.key && !found
   return { invoice, cents, seller, purposes, purpose: found ?? ASK, isGone, pays: 0, ahead: 0 }
 }
 
 /** Everything that an invoice may be for: goods first, whatever its category says. */
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked: string[]): Purpose[] {
-  const { category, itemId, payment, claim, idate } = invoice
-  const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true, isLikely: true } as const
-  if (claim) return [{ ...booked, items: [], bookedOn: facts.claims.get(claim)! }]
-
+  const { category, payment, claim = payment, idate } = invoice
   const total = toCents(invoice.total)
-  const { open, offered, expenses, awaits } = sellerOf(invoice, facts)
-  const paidBy = facts.payments.get(payment)
+  const { open, offered, expenses, awaits } = facts.sellers.get(foldedName(invoice.seller))!
+  const paidBy = facts.paidBy.get(claim)
   const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
   // What goes back after an invoice has one of its own.
@@ -97,12 +87,15 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const came = paidBy || open.length ? left.filter(isMeant) : []
   const found = nearest(came, total)
   const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
-  if (paidBy?.isPaid || (paidBy && !goods.length)) {
+  if (paidBy && goods.length && !paidBy.isPaid) return [...goods, LATER]
+  if (paidBy) {
     const { items = [], isLikely = true } = goods.find((each) => each.isLikely) ?? goods[0] ?? {}
-    return [{ ...booked, items, isLikely }, LATER]
+    const booked = { key: 'booked', text: `随 ${claim} 记账`, items, bookedOn: paidBy.bookedOn } as const
+    return [{ ...booked, isLikely, isPaid: true, isSure: true }, LATER]
   }
 
-  const code = facts.expenseOn(invoice)
+  const item = facts.items.get(category)
+  const code = item?.subject ?? expenseSubject(category)
   const entered = facts.entries
     .filter(({ cents }) => cents === total || cents === total - deductible(invoice))
     .map((item) => ({
@@ -113,17 +106,17 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
       bookedOn: item.bookedOn ?? { code },
       isLikely: true,
     }))
-  const isExpense = itemId ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
+  const isExpense = item ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
   const name = category || SUBJECTS.get(code)!.name
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
   const part = goods.slice(1)
-  const works = code === OVERHEAD ? facts.works.map((work) => ({ ...work, items: [] })) : []
+  const works = code === OVERHEAD ? facts.works : []
   return [
     ...whole,
     ...entered,
-    { ...expense, isLikely: isExpense },
+    { ...expense, isLikely: isExpense, isSure: !(goods.length || entered.length || works.length || awaits) },
     ...works,
     ...part,
     ...(awaits ? [AWAITED] : []),
@@ -174,9 +167,66 @@ function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Pur
 }
 
 /** What other invoices of the sheet have left. */
-export const without = (all: readonly OpenItem[], taken: Taken) =>
+const without = (all: readonly OpenItem[], taken: Taken) =>
   all
     .map((item) => ({ ...item, cents: item.cents - (taken.get(item.key) ?? 0) }))
     .filter(({ cents }) => cents)
 
-export const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
+const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
+
+/** So much leaves the bank now. The rest stays a debt, or was paid before. */
+interface Payment extends Choice {
+  pays: number
+}
+
+/** All ways to pay one seller's invoices, the likeliest first. Each of them gets its part of the chosen one. */
+export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') {
+  const [{ seller }] = all as [Proposal]
+  const total = sum(all, dueOf)
+  // Until somebody pays, their account holds the price of these, and that of goods whose invoice is still expected.
+  const open = without(seller.open, taken).filter(({ cents, day }) => cents > 0 && day >= expectedSince())
+  const unpaid = seller.owed - seller.ahead - costOf(open) + total - sum(all, onAccount)
+  const due = Math.max(0, Math.min(total, unpaid))
+  const now = byBank('bank', due || total)
+  const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
+  const before = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
+  const isInTerm = ({ invoice }: Proposal) => (invoice.idate || dayText()) > dayText(-seller.days)
+  // Those whose voucher was deleted are paid as before.
+  const wasOwed = all.every(({ invoice }) => invoice.owed)
+  const isOnCredit = wasOwed || (seller.days ? all.some(isInTerm) : unpaid > total)
+  const payments: Payment[] = !due ? [before, now] : isOnCredit ? [later, now] : [now, later]
+  // The accountant may type another amount, also what is paid before a red invoice lowers it.
+  const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
+  const most = sum(all, (each) => Math.max(0, dueOf(each)))
+  if (typed) payments.push(byBank(chosen, Math.min(most, Number(typed))))
+
+  const { key, pays } = payments.find((payment) => payment.key === chosen) ?? payments[0]!
+  const dues = all.map(dueOf)
+  const parts = takenInTurn(pays, dues)
+  const rests = dues.map((each, at) => each - parts[at]!)
+  const ahead = takenInTurn(Math.max(0, Math.min(seller.ahead, total - pays)), rests)
+  for (const [at, each] of all.entries()) {
+    each.pays = parts[at]!
+    each.ahead = ahead[at]!
+    const isAtHub = !each.purpose.isPaid && each.purpose.items.some((item) => item.isAtHub)
+    each.isOwed = isAtHub || (key !== 'paid' && dues[at]! > 0 && !each.pays && !each.ahead)
+  }
+  return { payments: total ? payments : [], paid: key, pays }
+}
+
+const byBank = (key: string, pays: number): Payment => {
+  return { key, text: `银行${pays < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
+}
+
+/** So much of it is to be paid with this sheet: nothing of what 采购付款 pays, or somebody has paid at once. */
+function dueOf({ cents, purpose: { items, isPaid, waits } }: Proposal) {
+  const [first] = items
+  if (isPaid || waits || first?.isAtHub || (first?.voucher && !first.bookedOn)) return 0
+  return first?.voucher && !first.debt ? cents - costOf(items) : cents
+}
+
+/** So much of its price stands on the seller's account already. */
+const onAccount = ({ seller, purpose: { items, isPaid } }: Proposal) =>
+  isPaid || !seller.ids.length
+    ? 0
+    : costOf(items.filter(({ doc, debt }) => doc || (debt?.code === PAYABLE && debt.who)))
