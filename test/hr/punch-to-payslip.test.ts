@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { daysOfMonth, dayText, instantOf, isWorkDay, thisMonth } from '../../api/times'
-import { agree, openHouse, press, tap } from '../browser'
+import { agree, openHouse, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -103,18 +103,4 @@ test('from the punch to the payslip, in a new company', async () => {
   await agree(phone, '已确认签收')
   await sees(phone, '已于')
   await expect(worker.send('GET /hr/pay/sheet')).rejects.toThrow('没有权限')
-
-  // The labour office wants the attendance of one person, on paper.
-  await office.goto(`${house.address}local.html?go=attstat`)
-  await office.evaluate(() => void (window.print = () => {}))
-  await tap(office, '导出考勤月报')
-  await press(office, `${month.slice(0, 4)} 年全年`)
-  await press(office, '打印 / 存为 PDF')
-  await office.getByLabel('打印谁的考勤').fill('何小川')
-  await press(office, '确定')
-  const sheet = (await office.locator('.print-page').innerText()).replace(/\s+/g, ' ')
-  expect(sheet).toContain(`考勤年报 ${month.slice(0, 4)} 年 何小川`)
-  expect(sheet).toMatch(/海棠制造\d+厂/)
-  expect(sheet).toContain(`${month}何小川仓储部`)
-  expect(sheet).not.toContain('林主管仓储部')
 })

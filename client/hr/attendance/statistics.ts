@@ -1,22 +1,16 @@
 /** The day's attendance, and the month's report. */
-import { html } from 'lit-html'
-import type { DataOf } from '../../../api/contract'
-import type { Cell } from '../../../api/csv'
-import { groupBy } from '../../../api/groups'
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
-import { monthBefore, monthDay, thisMonth, timeText } from '../../../api/times'
+import { monthBefore, monthDay, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button, card, stack, twoLines } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
-import { askText, askWhich, menu, say } from '../../kit/dialogs'
+import { menu, say } from '../../kit/dialogs'
 import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/records'
-import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { myRecord } from '../../org/people/myself'
-import { myCompany, myName } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
@@ -101,17 +95,15 @@ function anomalyTable(anomalies: Anomaly[]) {
   )
 }
 
-/** A month's report is mostly wanted once the month is over, and an inspection asks for whole years. */
-function chooseMonth() {
-  const months = [0, 1, 2].map((back) => monthBefore(thisMonth(), back))
-  const year = Number(thisMonth().slice(0, 4))
-  menu('导出考勤月报', [
-    ...months.map((month) => [month, () => exportAttendance(month)] as const),
-    ...[year, year - 1].map((each) => [`${each} 年全年`, () => exportYear(each)] as const),
-  ])
-}
-
-type Attended = DataOf<'GET /att/month'>['people'][number]
+/** A month's report is mostly wanted once the month is over. */
+const chooseMonth = () =>
+  menu(
+    '导出考勤月报',
+    [0, 1, 2].map((back) => {
+      const month = monthBefore(thisMonth(), back)
+      return [month, () => exportAttendance(month)] as const
+    }),
+  )
 
 const COLUMNS = {
   姓名: 'name',
@@ -124,59 +116,13 @@ const COLUMNS = {
   请假: 'leave',
   '加班(h)': 'otH',
 } as const
-const HEADINGS = Object.keys(COLUMNS)
-const cellsOf = (person: Attended) => Object.values(COLUMNS).map((field) => person[field])
 
 async function exportAttendance(month: string) {
   const reply = await here(apiGet(`/att/month?month=${month}`))
   if (!reply.ok) return say(`导出失败：${reply.msg}`)
   const { people } = reply.data
   const file = `考勤月报_${month}.csv`
-  const lines = people.map(cellsOf)
-  saveTable(file, [HEADINGS, ...lines])
-  const done = `考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`
-  return offerSheet(done, `考勤月报 ${month}`, HEADINGS, lines)
+  const lines = people.map((person) => Object.values(COLUMNS).map((field) => person[field]))
+  saveTable(file, [Object.keys(COLUMNS), ...lines])
+  return say(`考勤月报已导出\n文件：${file}\n含 ${people.length} 名在职员工`)
 }
-
-/** Who has left since stands in the months in which they worked here. Months before anybody's attendance was kept are left out. */
-async function exportYear(year: number) {
-  const lines = []
-  for (const month of monthsOf(year)) {
-    const reply = await here(apiGet(`/att/month?month=${month}`))
-    if (!reply.ok) return say(`导出失败：${reply.msg}`)
-    const { people } = reply.data
-    if (people.some(({ days, leave, otH }) => days || leave || otH))
-      lines.push(...people.map((each) => [month, ...cellsOf(each)]))
-  }
-  if (!lines.length) return say(`${year} 年没有考勤记录`)
-  const file = `考勤年报_${year}.csv`
-  const headings = ['月份', ...HEADINGS]
-  saveTable(file, [headings, ...lines])
-  const done = `考勤年报已导出\n文件：${file}\n每人每月一行，含当年离职的员工`
-  return offerSheet(done, `考勤年报 ${year} 年`, headings, lines)
-}
-
-/** An inspection wants it on paper, often of one person who has left, and signed. */
-async function offerSheet(done: string, title: string, headings: string[], lines: Cell[][]) {
-  if (!(await askWhich(done, [['print', '🖨 打印 / 存为 PDF']]))) return
-  const typed = (await askText('打印谁的考勤？留空则打印全部人员'))?.trim()
-  if (typed === undefined) return
-  const at = headings.indexOf('姓名')
-  const people = groupBy(lines, (cells) => `${cells[at]} ${cells[at + 1]}`)
-  const printed = [...people.values()].flat().filter((cells) => !typed || cells[at] === typed)
-  if (!printed.length) return say(`没有「${typed}」的考勤记录`)
-  printPage(
-    typed ? `${title} ${typed}` : title,
-    html`<p>${myCompany().name} ｜ 打印时间 ${timeText()}</p>
-      ${printTable([[...headings, '本人签字'], ...printed.map((cells) => [...cells, ''])])}
-      <p class="signing">
-        <span>制表：${myName()}</span><span>审核：____________</span><span>单位（盖章）：____________</span
-        ><span>日期：____________</span>
-      </p>`,
-  )
-}
-
-const monthsOf = (year: number) =>
-  Array.from({ length: 12 }, (_, at) => `${year}-${String(at + 1).padStart(2, '0')}`).filter(
-    (month) => month <= thisMonth(),
-  )
