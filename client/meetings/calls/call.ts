@@ -8,7 +8,9 @@ import { toast } from '../../kit/page'
 import { endings } from '../../shell/routing/endings'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { clockText } from '../../../api/times'
-import { control, trackSwitch } from './controls'
+import { namedRound } from '../on-device/call-controls'
+import { trackSwitch } from './controls'
+import './calls.css'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send, connect } from './socket'
 
@@ -202,27 +204,27 @@ function panelOf(call: Call) {
   }[stage]
   const sign = stage === 'talking' ? '🎙' : isVideo ? '📹' : '📞'
   // The panel takes the focus itself: a key meant for the screen below must not decline the call.
-  return html`<div class="real-call ${showsVideo ? 'with-video' : ''}" tabindex="-1" autofocus>
-    ${showsVideo ? [video(link?.remote, 'far'), video(stream, 'near')] : nothing}
-    <div class="peer">
-      ${showsVideo ? nothing : html`<span class="sign" aria-hidden="true">${sign}</span>`}
-      <h2>${peerName}</h2>
-      <p role="status">${line}</p>
-      ${sec === undefined ? nothing : html`<time class="num">${clockText(sec)}</time>`}
-    </div>
-    <div class="voice-controls">${controlsOf(call)}</div>
+  return html`<div class="callee night" tabindex="-1" autofocus>
+    ${showsVideo ? [video(link?.remote, 'far'), video(stream, 'near')] : html`<i class="initial" aria-hidden="true">${sign}</i>`}
+    <h2>${peerName}</h2>
+    <p role="status">${line}</p>
+    ${sec === undefined ? nothing : html`<time class="num">${clockText(sec)}</time>`}
+    <footer class="rounds">${controlsOf(call)}</footer>
   </div>`
 }
 
 function controlsOf(call: Call) {
   if (call.stage === 'ringing')
-    return html`${control('📵', '拒绝', reject, 'end')}${control('📞', '接听', () => accept(call), 'answer')}`
-  const end = control('📵', '挂断', hangUp, 'end')
+    return [
+      namedRound('📵', '拒绝', reject, { look: 'end' }),
+      namedRound('📞', '接听', () => accept(call), { look: 'answer' }),
+    ]
+  const end = namedRound('📵', '挂断', hangUp, { look: 'end' })
   if (call.stage === 'calling') return end
   const redraw = () => panel?.redraw()
   const forVideo = [
     trackSwitch('video', call.stream, redraw),
-    control('🔄', '翻转', () => switchCamera(call)),
+    namedRound('🔄', '翻转', () => switchCamera(call)),
   ]
   return [trackSwitch('audio', call.stream, redraw), call.mode === 'video' ? forVideo : nothing, end]
 }

@@ -1,23 +1,5 @@
-/** The round controls of calls and voice rooms. */
-import { html, nothing } from 'lit-html'
-import { busy } from '../../kit/page'
-import './calls.css'
-
-export function control(
-  icon: string,
-  label: string,
-  act: () => unknown,
-  look: '' | 'end' | 'answer' | 'thrown' = '',
-) {
-  return html`<button
-    type="button"
-    class="voice-control ${look}"
-    aria-pressed=${look === 'thrown' ? 'true' : nothing}
-    @click=${(event: Event) => busy(event.currentTarget as HTMLElement, act)}
-  >
-    <span aria-hidden="true">${icon}</span>${label}
-  </button>`
-}
+/** The switches of calls and voice rooms. */
+import { namedRound } from '../on-device/call-controls'
 
 const SWITCHES = {
   audio: { label: '静音', on: '🎤', off: '🔇' },
@@ -32,5 +14,6 @@ export function trackSwitch(kind: 'audio' | 'video', stream: MediaStream | undef
     if (track) track.enabled = !track.enabled
     redraw()
   }
-  return track?.enabled === false ? control(off, label, flip, 'thrown') : control(on, label, flip)
+  const pressed = track?.enabled === false
+  return namedRound(pressed ? off : on, label, flip, { pressed })
 }

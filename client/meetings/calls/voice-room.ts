@@ -12,7 +12,8 @@ import { drawPage, leaving, passOver, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { clockText } from '../../../api/times'
-import { control, trackSwitch } from './controls'
+import { namedRound } from '../on-device/call-controls'
+import { trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send } from './socket'
 
@@ -201,9 +202,10 @@ function draw(room: VoiceRoom) {
       memberRow(`我（${state.user}）`, '自己', 'blue'),
       ...members.map(([, { link, name }]) => memberRow(name, STATUS[link.state] ?? '等待', 'green')),
     ]),
-    html`<div class="voice-controls">
-      ${trackSwitch('audio', room.local, () => draw(room))} ${control('📵', '退出', goHome, 'end')}
-    </div>`,
+    html`<footer class="rounds">
+      ${trackSwitch('audio', room.local, () => draw(room))}
+      ${namedRound('📵', '退出', goHome, { look: 'end' })}
+    </footer>`,
   )
 }
 

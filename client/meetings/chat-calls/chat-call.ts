@@ -11,7 +11,7 @@ import { BRAND, state } from '../../shell/session/user'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
 import { clockText } from '../../../api/times'
-import { roundButton, pillButton } from '../on-device/call-controls'
+import { namedRound, roundButton, pillButton } from '../on-device/call-controls'
 import { currentCall, SimulatedCall } from './call'
 import { addMember, showCall } from './call-screen'
 import { Timers } from '../../kit/timers'
@@ -90,9 +90,9 @@ class ChatCall extends SimulatedCall {
         <i class="initial">${face('', caller)}</i>
         <h2>${caller}</h2>
         <p>${caller === this.name ? '邀请你加入通话…' : `${this.name} 的来电`}</p>
-        <footer>
-          <label>${roundButton('📵', '拒绝', () => this.endBy('对方已拒绝'), { look: 'end' })}拒绝</label>
-          <label>${roundButton(this.icon, '接听', answer, { look: 'answer' })}接听</label>
+        <footer class="rounds">
+          ${namedRound('📵', '拒绝', () => this.endBy('对方已拒绝'), { look: 'end' })}
+          ${namedRound(this.icon, '接听', answer, { look: 'answer' })}
         </footer>
       </div>`
     this.over(() => layer(view, { as: 'full', firm: true, closed: stopRing }))

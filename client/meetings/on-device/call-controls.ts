@@ -30,6 +30,10 @@ export function roundButton(
   </button>`
 }
 
+/** The same with its name below. */
+export const namedRound = (icon: string, label: string, act: () => unknown, round?: Round) =>
+  html`<label>${roundButton(icon, label, act, round)}${label}</label>`
+
 export function pillButton(text: View, act: () => unknown, colour: 'green' | '' = '') {
   return html`<button type="button" class="pill ${colour}" @click=${act}>${text}</button>`
 }
