@@ -285,16 +285,19 @@ export function shares(...parts: (readonly [percent: number, colour: Colour])[])
   </span>`
 }
 
-type Column = readonly [label: View, value: number, colour?: Colour]
+export type Column = readonly [label: View, value: number, colour?: Colour]
 
 /** Upright bars side by side, such as a week's days, scaled to the largest. */
-export function columns(list: readonly Column[], text: (value: number) => View = fmt): TemplateResult {
+export function columns(
+  list: readonly Column[],
+  text: (value: number, at: number) => View = fmt,
+): TemplateResult {
   const max = Math.max(...list.map(([, value]) => value))
   return html`<div class="columns">
     ${list.map(
-      ([label, value, colour = 'blue']) =>
+      ([label, value, colour = 'blue'], at) =>
         html`<div class=${hue(colour)} .style=${hueStyle(colour)}>
-          <b>${text(value)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
+          <b>${text(value, at)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
         </div>`,
     )}
   </div>`

@@ -63,7 +63,7 @@ test('a worker follows a label, signs in, owns the device and reports its fault;
   await signIn(manager, 'manager')
   await pressIn(manager, '智能办公')
   await pressIn(manager, '绑定码', cardOf('饮水机插座'))
-  const link = (await manager.textContent('.device-code small'))!
+  const link = (await manager.textContent('.coded small'))!
   await manager.click('dialog [aria-label="关闭"]')
   await seesIn(manager, '待认领', cardOf('饮水机插座'))
 

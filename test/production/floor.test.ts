@@ -102,7 +102,7 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
   await tap(office, '🔳 工序二维码')
   const [card] = pagesOf(await download(office, '导出 PDF'))
   const [code] = codesIn(card!)
-  expect(code).toBe(await office.locator('.floor-code code').innerText())
+  expect(code).toBe(await office.locator('.coded code').innerText())
   copyFileSync(card!, film)
 
   // Both workers stand before the start check, and the step has one place.

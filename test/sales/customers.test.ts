@@ -192,7 +192,7 @@ test('a supplier is added with a picture and a product, and offered in a purchas
   await press(page, '点击更换头像')
   await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
   await confirmed(page, '头像已更新')
-  const picture = page.locator('.party-picture img')
+  const picture = page.locator('.face-button img')
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight)).toBe(160)
 
   await press(page, '＋ 添加产品')

@@ -12,7 +12,8 @@ async function say(page: Page, text: string) {
   await page.press('#aiText', 'Enter')
 }
 
-const hears = (page: Page, text: string) => page.locator('.ai-from-ai', { hasText: text }).last().waitFor()
+const hears = (page: Page, text: string) =>
+  page.locator('.ai-log .bubble:not(.own)', { hasText: text }).last().waitFor()
 
 test('an administrator teaches a phrase; the worker then hears of the stock without amounts, and asks for paper', async () => {
   const owner = await newCompany(house)
@@ -118,7 +119,7 @@ test('every row of the keyword table opens its screen for who may, and refuses w
     for (const [keyword, shows, toWorker] of ROWS) {
       await say(page, keyword)
       if (role === 'staff' && toWorker) {
-        await page.waitForSelector('.ai-from-ai:last-child:has-text("没有")')
+        await page.waitForSelector('.ai-log .bubble:not(.own):last-child:has-text("没有")')
         continue
       }
       await page.waitForSelector('#aiPanel', { state: 'detached' })

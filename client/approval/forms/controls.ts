@@ -106,7 +106,7 @@ export function switchRow(text: View, on: boolean, set: (on: boolean) => unknown
 export function radios<Key>(name: string, options: Options<Key>, value: Key, set: (key: Key) => unknown) {
   return options.map(
     ([key, text]) =>
-      html`<label class="radio">
+      html`<label class="tick-line">
         <input type="radio" name=${name} .checked=${live(key === value)} @change=${() => set(key)} />${text}
       </label>`,
   )

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { actions, button, card, panel, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { face } from '../../kit/face'
+import { face, faceHead } from '../../kit/face'
 import { tag, tapped } from '../../kit/records'
 import { loadAdmins, securityScore } from '../../org/protection/security-score'
 import { loadTodaysShift } from '../../hr/todays-shift'
@@ -51,24 +51,19 @@ export function aboutMe(): View {
   const company = state.me?.company.id ? state.me.company : myCompany()
   const [text, colour] = REAL_NAME[Number(realname ?? 0)] ?? REAL_NAME[0]!
   return panel(
-    html`<div class="me">
-        <button class="lead face-button" aria-label="更换头像" @click=${() => show('vEditProfile')}>
-          ${face(avatar, name || BRAND)}
-        </button>
-        <div>
-          <h1>${name || '用户'} ${tag(text, colour)}</h1>
-          <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
-          <p>
-            <b>${company.name || '未加入企业'}</b>
-            ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}
-          </p>
-        </div>
-      </div>
-      ${actions(
-        button('🔄 切换企业', vSwitchCompany),
-        button('✏️ 编辑资料', () => show('vEditProfile')),
-        button('🪪 实名认证', () => show('vRealname')),
-      )}`,
+    html`${faceHead(
+      face(avatar, name || BRAND),
+      ['更换头像', () => show('vEditProfile')],
+      html`${name || '用户'} ${tag(text, colour)}`,
+      `ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}`,
+      html`<b>${company.name || '未加入企业'}</b>
+        ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}`,
+    )}
+    ${actions(
+      button('🔄 切换企业', vSwitchCompany),
+      button('✏️ 编辑资料', () => show('vEditProfile')),
+      button('🪪 实名认证', () => show('vRealname')),
+    )}`,
   )
 }
 

@@ -1,6 +1,7 @@
 /** Shows a page of the back end over the application, which stays as it is underneath. */
 import { html } from 'lit-html'
 import { layer } from '../../kit/dialogs'
+import { link } from '../../kit/page'
 import { safeUrl } from '../../kit/links'
 import { backend } from '../../kit/backend'
 import './page-viewer.css'
@@ -13,10 +14,10 @@ export function vPlatWeb(url: string, title: string) {
   layer(
     (viewer) =>
       html`<div class="web-page">
-        <header>
-          <button aria-label="返回" @click=${viewer.close}>‹</button>
-          <b>${title}</b>
-          <button @click=${() => open(address, '_blank', 'noopener')}>新窗口 ↗</button>
+        <header class="sheet-head always-dark">
+          <button class="icon" aria-label="返回" @click=${viewer.close}>‹</button>
+          <h2>${title}</h2>
+          ${link('新窗口 ↗', () => open(address, '_blank', 'noopener'))}
         </header>
         <iframe src=${address} title=${title}></iframe>
       </div>`,

@@ -1,5 +1,4 @@
 /** What the screens about devices share: the way back, and small parts of pages and tables. */
-import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import type { Device, Repair } from '../../../api/equipment/devices/records'

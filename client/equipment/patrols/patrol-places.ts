@@ -1,5 +1,4 @@
 /** What the patrol screens have in common. */
-import './patrols.css'
 import type { Position } from '../../../api/hr/assessments'
 
 export const TO_TASKS = ['返回巡检', 'vInspect'] as const

@@ -5,10 +5,11 @@ import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipmen
 import { plannedAt, tally } from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
 import { takePosition } from '../../hr/position'
-import { actionBar, button, empty, card, panel, facts, note, notes } from '../../kit/page'
+import { chips } from '../../kit/choices'
+import { actionBar, button, empty, card, panel, facts, note, notes, spread, stack } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
+import { kpi, kpisInLine, tag, tinted, row, rows } from '../../kit/records'
 import { chooseFiles } from '../../kit/files'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { calledToday } from '../../org/people/employees'
@@ -121,8 +122,10 @@ function drawPatrol(patrol: Patrol) {
     panel(facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', plannedAt(task)])),
     card(
       '检查清单',
-      items.map(({ n, r: stored }, item) =>
-        checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => answerItem(patrol, item, r))),
+      stack(
+        ...items.map(({ n, r: stored }, item) =>
+          checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => answerItem(patrol, item, r))),
+        ),
       ),
     ),
     card(`拍照留证（${photos.length} 张）`, [
@@ -208,18 +211,15 @@ async function submitPatrol(patrol: Patrol) {
 
 function checkRow(text: string, result: CheckItem['r'], answer: false | ((r: '正常' | '异常') => unknown)) {
   if (!answer) return facts([text, result])
-  const chip = (r: '正常' | '异常') =>
-    html`<button
-      type="button"
-      class="chip ${r !== result ? '' : r === '异常' ? 'on abnormal' : 'on'}"
-      aria-pressed=${r === result}
-      @click=${() => answer(r)}
-    >
-      ${r}
-    </button>`
-  return html`<div class="patrol-check" role="group" aria-label=${text}>
-    <span>${text}</span>
-    <div class="chips">${chip('正常')}${chip('异常')}</div>
+  const options = [
+    ['正常', '正常'],
+    ['异常', result === '异常' ? tinted('异常', 'red') : '异常'],
+  ] as const
+  return html`<div aria-label=${text}>
+    ${spread(
+      text,
+      chips(options, result, (r) => r && answer(r)),
+    )}
   </div>`
 }
 

@@ -64,8 +64,7 @@ export function alertSet(setting: AlertSetting) {
 }
 
 function slider(threshold: number, change: (next: number) => void) {
-  return html`<div class="threshold">
-    <input
+  return html`<input
       type="range"
       min="50"
       max="100"
@@ -74,8 +73,7 @@ function slider(threshold: number, change: (next: number) => void) {
       .value=${String(threshold)}
       @input=${(event: Event) => change((event.target as HTMLInputElement).valueAsNumber)}
     />
-    ${spread('50%', toned(`${threshold}%`, 'blue'), '100%')}
-  </div>`
+    ${spread('50%', toned(`${threshold}%`, 'blue'), '100%')}`
 }
 
 /** Of a year that is over, only December leaves anything: to the January after it. */

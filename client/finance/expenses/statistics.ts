@@ -1,5 +1,4 @@
 /** All reimbursement documents, summed by department, kind and order, with the report that lists them. */
-import { html } from 'lit-html'
 import { CLAIM_LIMITS } from '../../../api/approval/claims'
 import type { GroupSum, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
@@ -9,8 +8,8 @@ import { payrollMonth } from '../../hr/pay/month'
 import { actions, button, card, empty, facts, toast } from '../../kit/page'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { barRow, kpi, kpis, rows } from '../../kit/records'
-import { isLong } from '../../kit/long-list'
+import { barRow, kpi, kpis } from '../../kit/records'
+import { ROWS, stretches } from '../../kit/long-list'
 import { ready } from '../../shell/requests/service'
 import { csvDownload, printReport } from '../../shell/session/reports'
 import { apiGet } from '../../shell/requests/rest'
@@ -51,8 +50,7 @@ export async function vExpenseStat() {
 function bars(title: string, sums: GroupSum[], total: number) {
   const scale = sums.reduce((most, [, amt]) => Math.max(most, amt), Math.max(1, total / 2))
   const bar = ([name, amt]: GroupSum) => barRow(name, amt, scale)
-  if (isLong(sums)) return card(title, html`<div class="expense-bars">${rows(sums, bar)}</div>`)
-  return card(title, sums.length ? sums.map(bar) : empty('暂无数据'))
+  return card(title, sums.length ? stretches(ROWS, sums, bar) : empty('暂无数据'))
 }
 
 /** The single claims are loaded only for who exports or prints them. */

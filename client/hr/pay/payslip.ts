@@ -17,6 +17,7 @@ import {
   notes,
   type View,
   minuteOf,
+  spread,
 } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { barRow, fmt, toned, row, rows } from '../../kit/records'
@@ -154,10 +155,9 @@ export function printPayslip(slip: Payslip) {
   const company = myCompany().name || companyName()
   printPage(
     `工资条-${name}-${month}`,
-    html`<div class="hr-slip">
+    html`<article class="hr-slip">
       <header>
-        <div><b>${companyName()}</b><br />${company}</div>
-        <div>发放月份：${monthText(month)}<br />生成时间：${timeText()}</div>
+        ${spread(html`<b>${companyName()}</b><br />${company}`, html`发放月份：${monthText(month)}<br />生成时间：${timeText()}`)}
       </header>
       <h2>员 工 工 资 条</h2>
       <table>
@@ -171,14 +171,14 @@ export function printPayslip(slip: Payslip) {
       </table>
       <p class="net">实发工资（税后） <b>${money(payFigures(slip).net)}</b></p>
       ${note ? html`<p>备注：${note}</p>` : nothing}
-      <footer>
-        <small>
+      ${spread(
+        html`<small>
           本工资条由系统自动生成，仅限本人查阅。<br />如有疑问请于发放后 7 日内向行政人事部提出复核。<br />
           状态：${st}${paidAt && ` · 发放于 ${paidAt}`}
-        </small>
-        <div class="seal">${company}<br />人事专用章</div>
-      </footer>
-    </div>`,
+        </small>`,
+        html`<div class="seal">${company}<br />人事专用章</div>`,
+      )}
+    </article>`,
   )
   logAudit('打印工资条', `${name} ${month}`)
 }

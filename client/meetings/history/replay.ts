@@ -105,7 +105,6 @@ function player(stream: LiveRecord) {
           ${['mic', 'share'].flatMap((kind) => evlog.filter(({ k }) => k === kind)).map(mark)}
         </div>
         <input
-          class="replay-slider"
           type="range"
           aria-label="回放进度"
           max=${dur || 1}

@@ -144,7 +144,9 @@ function openChat(room: RunningMeeting) {
     room.chat.length
       ? room.chat.map(
           ({ n, m }) =>
-            html`<p class=${n === myName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
+            html`<p class=${n === myName() ? 'own' : ''}>
+              <small>${n}</small><span class="bubble">${m}</span>
+            </p>`,
         )
       : empty('还没有消息', undefined, '💬')
   room.over(() =>

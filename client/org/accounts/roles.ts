@@ -156,7 +156,7 @@ function roleOfMember({ isOwner, roleId }: RoleMember) {
 /** Drawn anew after each choice: a refused one shows what still holds. */
 function roleChoice({ uid, name, roleId }: RoleMember, roles: { id: number; name: string }[]) {
   const choose = (event: Event) => assignRole(uid, Number((event.target as HTMLSelectElement).value))
-  return html`<select class="role-choice" aria-label="${name} 的角色" @change=${choose}>
+  return html`<select class="cell" aria-label="${name} 的角色" @change=${choose}>
     ${[{ id: 0, name: '未分配' }, ...roles].map(
       (role) => html`<option value=${role.id} .selected=${live(role.id === roleId)}>${role.name}</option>`,
     )}
@@ -196,7 +196,7 @@ export function editRole(id: number) {
       return change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
     })
   const box = (permission: Permission, text: string, of: string) =>
-    html`<label>
+    html`<label class="tick-line">
       <input
         type="checkbox"
         aria-label="${of} ${text}"

@@ -15,7 +15,7 @@ export function showBindingCode({ id }: OfficeDevice) {
   return saved(apiPost('/home/device/qr', { id }), {
     next({ name, owner_id, owner_name, url }) {
       const address = url.startsWith('/') ? backendAddress(url) : url
-      const view = html`<div class="device-code">
+      const view = html`<div class="coded">
           <b>${name}</b>
           <p>${owner_id ? `当前绑定：${owner_name || '已绑定'}` : '未绑定，等待员工扫码认领'}</p>
           ${qrCanvas(address, 190)}
@@ -35,10 +35,10 @@ export function showBindingCode({ id }: OfficeDevice) {
 function printCode(name: string, address: string) {
   printPage(
     '设备标签',
-    html`<div class="device-code label">
+    html`<article class="coded">
       <b>${name}</b>
       <p>扫码绑定到我的账号</p>
       ${qrCanvas(address, 180)}<small>${address}</small>
-    </div>`,
+    </article>`,
   )
 }

@@ -38,7 +38,7 @@ export async function tuyaAuthCode(draw: (view: View) => void) {
     )
   }
   draw(
-    html`<div class="device-code">
+    html`<div class="coded">
       ${qrCanvas(reply.data.code, 190)}
       <p>用「涂鸦智能生活」App → 右上角「扫一扫」</p>
       <small>有效期 ${reply.data.expire} 秒，过期点按钮重新生成</small>

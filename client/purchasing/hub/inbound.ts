@@ -77,7 +77,7 @@ function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) 
   ]
   printPage(
     `入库单-${no}`,
-    html`<div class="pur-paper">
+    html`<article>
       <header>
         ${spread(html`<b>${shortName || name}</b>${shortName && shortName !== name ? below(name) : nothing}`, html`入库单号：${no}<br />入库日期：${date}`)}
       </header>
@@ -102,6 +102,6 @@ function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) 
         ]),
       ])}
       ${spread('仓库管理员：____________', `收货人：${by}`, '复核：____________')}
-    </div>`,
+    </article>`,
   )
 }

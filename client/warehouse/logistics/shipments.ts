@@ -5,7 +5,19 @@ import { shortTime } from '../../../api/times'
 import type { LogisticsOrder, Unnoted } from '../../../api/warehouse/logistics'
 import { TRANSPORTING } from '../../../api/warehouse/duties'
 import { LOGISTICS_STATES, type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
-import { actionBar, adding, busy, button, card, panel, empty, note, type View, dotted } from '../../kit/page'
+import {
+  actionBar,
+  adding,
+  busy,
+  button,
+  card,
+  panel,
+  empty,
+  note,
+  type View,
+  dotted,
+  spread,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag, row, rows, timeline } from '../../kit/records'
@@ -70,7 +82,7 @@ function shipmentRow(order: LogisticsOrder) {
     mark: mayAdvance(order)
       ? html`<button
           type="button"
-          class="logi-step"
+          class="link"
           aria-label="${st}，推进状态"
           @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => advance(order))}
         >
@@ -130,12 +142,12 @@ function deliveryNote(order: LogisticsOrder) {
     [pair('承运商', order.vname), pair('车型', order.car)],
     [pair('运单号', order.trackingNo), pair('关联销售单', order.soNo)],
   ]
-  return html`<article class="logi-note" data-record=${order.no}>
+  return html`<article class="stacked logi-note" data-record=${order.no}>
     <header>
       <p>${company}</p>
       <h2>发 货 单</h2>
     </header>
-    <p class="spread"><span>单号：${order.no}</span><span>发货日期：${order.date}</span></p>
+    ${spread(`单号：${order.no}`, `发货日期：${order.date}`)}
     <table class="parties">
       <tbody>
         ${parties.map(
@@ -159,10 +171,7 @@ function deliveryNote(order: LogisticsOrder) {
       ],
       { total: ['合计', '', '', order.vol, order.weight, order.pieces] },
     )}
-    <p class="spread">
-      <b>运费合计：${yuan(order.fee)}</b><span>件数：${fmt(order.pieces)} 件</span
-      ><span>体积：${fmt(order.vol)} m³</span>
-    </p>
+    ${spread(html`<b>运费合计：${yuan(order.fee)}</b>`, `件数：${fmt(order.pieces)} 件`, `体积：${fmt(order.vol)} m³`)}
     <p class="signs">
       ${['制单人', '承运人', '签收人', '签收日期'].map((who) => html`<span>${who}：__________</span>`)}
     </p>

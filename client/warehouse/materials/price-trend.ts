@@ -2,11 +2,10 @@
 import { button, card, panel, empty } from '../../kit/page'
 import { html } from 'lit-html'
 import { priceTrend } from '../../../api/warehouse/price-trend'
-import { kpi, kpis, tag } from '../../kit/records'
+import { type Column, columns, kpi, kpis, tag } from '../../kit/records'
 import { table } from '../../kit/table'
 import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import '../warehouse.css'
 
 const PRICE_HISTORY = [
   { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
@@ -61,11 +60,10 @@ export function vPriceTrend() {
 
 function seriesCard({ name, unit, prices, first, last, change, monthly, trend }: Series) {
   const [lowest, highest] = [Math.min(...prices), Math.max(...prices)]
-  const bar = (price: number, at: number) =>
-    html`<div class=${price === last ? 'blue' : 'gray'}>
-      <i .style=${`height: ${15 + (70 * (price - lowest)) / Math.max(highest - lowest, 1)}px`}></i
-      >${monthOf(at)}月<b>${price}</b>
-    </div>`
+  const bars = prices.map((price, at): Column => {
+    const height = 15 + (70 * (price - lowest)) / Math.max(highest - lowest, 1)
+    return [`${monthOf(at)}月`, height, price === last ? 'blue' : 'gray']
+  })
   return card(
     `${name}（${unit}）`,
     html`<p>
@@ -74,7 +72,7 @@ function seriesCard({ name, unit, prices, first, last, change, monthly, trend }:
           >${percent(change)}（环比 ${percent(monthly)}）</span
         >
       </p>
-      <div class="wms-prices">${prices.map(bar)}</div>
+      ${columns(bars, (_, at) => prices[at])}
       <p class="note">${ADVICE[trend].long}</p>`,
   )
 }

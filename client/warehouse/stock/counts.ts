@@ -48,7 +48,7 @@ export async function vWhCheck() {
 
   const entry = (held: Shelved) =>
     html`<input
-      class="wms-count"
+      class="cell"
       inputmode="decimal"
       aria-label="${held.name} 实盘数量"
       placeholder=${held.qty}
@@ -84,7 +84,7 @@ export async function vWhCheck() {
   const again = (count: StockCount) => {
     enterAgain(count)
     head.set({ wh: count.wh })
-    document.querySelector('.wms-count')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+    document.querySelector('.cell')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
   }
   const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK)).then(draw)
 

@@ -1,5 +1,5 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
-import { tiles, fmt, kpi, kpis, tag } from '../../kit/records'
+import { tiles, fmt, kpi, kpis, tag, tags } from '../../kit/records'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
@@ -107,7 +107,7 @@ function locationMap(cells: Cell[]) {
   return html`<div class="wms-cells five">
       ${cells.map(([code, holds, level]) => html`<div class=${LEVELS[level]} title=${level}><b>${code}</b>${holds}</div>`)}
     </div>
-    <p class="wms-legend">${legend.map(([level, colour]) => tag(level, colour))}</p>`
+    ${tags(legend.map(([level, colour]) => tag(level, colour)))}`
 }
 
 /** Each location takes the colour of its scarcest goods. An empty one counts as free, unless its goods run low. */

@@ -4,7 +4,7 @@ import { round, unitYuan, yuan } from '../../../api/money'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
 import type { PriceRight } from '../../../api/warehouse/price-rights'
-import { button, panel, empty, failed, loading, type View, toast } from '../../kit/page'
+import { button, panel, empty, failed, loading, note, stack, type View, toast } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -97,15 +97,15 @@ async function choosePriceRights() {
   if (!reply.ok) return toast('加载失败', false)
   return myConfirm(
     '🔐 谁可以看库存金额',
-    html`<div class="wms-rights">${reply.data.list.length ? reply.data.list.map(rightRow) : '没有人员'}</div>
-      <p class="note">
-        管理员/总经理默认可见，不可取消。勾选的人能看到单价、库存金额和出入库单金额（仓管一般不开）。
-      </p>`,
+    stack(
+      reply.data.list.length ? reply.data.list.map(rightRow) : '没有人员',
+      note('管理员/总经理默认可见，不可取消。勾选的人能看到单价、库存金额和出入库单金额（仓管一般不开）。'),
+    ),
   )
 }
 
 function rightRow({ user_id, name, dept, role, see_price }: PriceRight) {
-  return html`<label>
+  return html`<label class="tick-line">
     <input
       type="checkbox"
       .checked=${role === 'admin' || see_price === 1}

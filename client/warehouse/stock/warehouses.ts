@@ -14,7 +14,7 @@ import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
 import { adding, button, buttons, ways, card, link, panel, facts, twoLines } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
+import { fmt, kpi, kpis, progress, tag, tags, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/session/user'
@@ -274,9 +274,7 @@ export async function vWhStacks(id: string) {
     card(
       '堆位状态图（点击查看）',
       html`<div class="wms-cells">${positions.map(cell)}</div>
-        <p class="wms-legend">
-          ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
-        </p>`,
+        ${tags(Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour)))}`,
       elsewhere ? `${elsewhere} 项库存不在这些堆位上` : '',
     ),
     card(

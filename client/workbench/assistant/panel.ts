@@ -78,7 +78,7 @@ function head(close: () => void) {
   const choose = (event: Event) => device.set('ly_asr_lang', (event.target as HTMLSelectElement).value)
   return html`<div class="sheet-head">
     <h2>🤖 智能助手<small>打字就行 · 长按输入框可说话</small></h2>
-    <select aria-label="说话用的语言" @change=${choose}>
+    <select class="cell" aria-label="说话用的语言" @change=${choose}>
       ${Object.entries(LANGUAGES).map(
         ([code, name]) => html`<option value=${code} ?selected=${code === speechLanguage()}>${name}</option>`,
       )}
@@ -104,7 +104,7 @@ function bubble({ by, text, choices, spent }: Message) {
         ${label}
       </button>`,
   )
-  return html`<p class="ai-from-${by}">${text}</p>
+  return html`<p class="bubble ${by === 'me' ? 'own' : ''}">${text}</p>
     ${buttons ? html`<div class="ai-choices">${buttons}</div>` : nothing}`
 }
 

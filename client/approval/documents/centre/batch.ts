@@ -48,7 +48,7 @@ export async function vBatchApprove() {
 }
 
 export function tickBox({ no }: ApprovalItem, draw: () => void) {
-  return html`<label class="appr-tick"
+  return html`<label class="tick-line appr-tick"
     ><input
       type="checkbox"
       aria-label="选择 ${no}"
@@ -63,7 +63,7 @@ export function selectAll(shown: ApprovalItem[], draw: () => void) {
     for (const { no } of shown) selection[count === shown.length ? 'delete' : 'add'](no)
     draw()
   }
-  return html`<label class="appr-all"
+  return html`<label class="tick-line"
     ><input type="checkbox" .checked=${live(count === shown.length)} @change=${flipAll} />全选（已选 ${count}
     / ${shown.length}）</label
   >`

@@ -4,6 +4,7 @@ import type { Circulated, Inbox } from '../../../../api/approval/documents/overv
 import { shortTime } from '../../../../api/times'
 import { heading, link, fold } from '../../../kit/page'
 import { upTo99, tag, row, rows } from '../../../kit/records'
+import { avatar } from '../../../messaging/avatar'
 import { apiGet, settled } from '../../../shell/requests/rest'
 import { show } from '../../../shell/routing/routing'
 import { device } from '../../../shell/storage/device'
@@ -24,7 +25,7 @@ export function approvalChatItem() {
   const { first = '', at = '', count = 0, badge = 0 } = inbox ?? {}
   return rows([
     row({
-      icon: '📋',
+      icon: avatar({ name: '📋' }),
       title: '审批通知',
       mark: tag('系统', 'blue'),
       text: count ? `${first} · ${count} 条动态` : inbox && '暂无审批动态',

@@ -4,7 +4,7 @@ import type { Device } from '../../../../api/equipment/devices/records'
 import { button, notes, dotted } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { saveLink } from '../../../kit/files'
-import { ROWS, stretches } from '../../../kit/long-list'
+import { manyCards } from '../../../kit/long-list'
 import { pause } from '../../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
 import { LINES } from '../../../production/structure/records'
@@ -19,7 +19,12 @@ export async function vEquipQR() {
   await ready([DEVICES, LINES])
   drawPage(
     { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
-    DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : noDevices(),
+    DEVICES.length
+      ? [
+          manyCards(DEVICES, label, { line: 165, look: 'labels' }),
+          button('⬇ 批量下载全部', downloadAll, 'main'),
+        ]
+      : noDevices(),
     notes(
       '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
       '建议打印后粘贴到设备机身，实现扫码报修',
@@ -28,15 +33,8 @@ export async function vEquipQR() {
   )
 }
 
-/** Two labels to a line. Making a code takes time, so only those near the screen are drawn. */
-function labels() {
-  const pairs = DEVICES.flatMap((_, at) => (at % 2 ? [] : [DEVICES.slice(at, at + 2)]))
-  const line = (pair: Device[]) => html`<div class="dev-labels">${pair.map(label)}</div>`
-  return html`<div class="dev-sheet">${stretches({ ...ROWS, line: 330, most: 4 }, pairs, line)}</div>`
-}
-
 function label(device: Device) {
-  return html`<section class="card">
+  return html`<section class="card coded">
     <b>${device.name}</b>
     <p class="note">${dotted(device.id, categoryName(device), device.step)}</p>
     ${qrCanvas(codeOf(device), 170)}

@@ -22,7 +22,7 @@ export async function vStepQR(rtCode: string, id: number) {
   drawPage(
     { back: backToRouting(rtCode), title: '工序二维码', sub: `${routing.prod} · 第 ${step.seq} 道` },
     html`<div class="two">
-      <section class="card floor-code">
+      <section class="card coded">
         <h2>${step.name}</h2>
         <p class="note">${rtCode} · 工序 ${step.seq} · ${step.workMode}</p>
         ${qrCanvas(code, 200)} <code>${code}</code>
@@ -55,10 +55,10 @@ export async function vStepQRAll(rtCode: string) {
   if (!routing) return drawGone('工艺')
   const files = downloads()
   const codes = () =>
-    html`<div class="floor-codes">
+    html`<div class="labels">
       ${routing.steps.map(
         (step) =>
-          html`<section class="card floor-code">
+          html`<section class="card coded">
             <h2>${stepTitle(step)}</h2>
             <p class="note">${step.workMode}</p>
             ${qrCanvas(stepCode(rtCode, step), 96)} <code>${stepCode(rtCode, step)}</code>

@@ -80,7 +80,7 @@ export function quantities<Line>(
         () =>
           html`<input
             id="${entry.id}-${lines.indexOf(line)}"
-            class="floor-qty"
+            class="cell"
             inputmode="decimal"
             aria-label=${label(line)}
             .value=${typed(textOf(line))}

@@ -13,10 +13,10 @@ import {
 } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { TEMPLATES } from '../../../approval/forms/records'
-import { actions, button, card, facts } from '../../../kit/page'
+import { actions, button, card, facts, panel } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
-import { face } from '../../../kit/face'
-import { kpi, kpis, tag, tinted, countedRows, row, rows } from '../../../kit/records'
+import { face, faceHead } from '../../../kit/face'
+import { kpi, kpis, tag, tags, tinted, countedRows, row, rows } from '../../../kit/records'
 import { choosePicture } from '../../../kit/pictures'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiPost } from '../../../shell/requests/rest'
@@ -68,23 +68,21 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
 }
 
 function head(party: Party) {
-  const [sign, colour] = isCustomer(party) ? ['🏢', 'blue'] : ['🚚', 'green']
+  const sign = isCustomer(party) ? '🏢' : '🚚'
   const { level = '', st = '' } = isCustomer(party) ? party : {}
-  return html`<section class="card party-head">
-    <button
-      class="party-picture ${colour}"
-      title="点击更换头像"
-      aria-label="点击更换头像"
-      @click=${() => choosePortrait(party.id)}
-    >
-      ${party.avatar ? face(party.avatar, partyName(party)) : sign}<small>📷</small>
-    </button>
-    <div>
-      <h2>${partyName(party)}</h2>
-      ${partyTag(party) ? tag(partyTag(party), 'blue') : nothing} ${level ? tag(level, 'amber') : nothing}
-      ${st ? tag(st, customerState({ st }).tone) : nothing}
-    </div>
-  </section>`
+  const picture = html`${party.avatar ? face(party.avatar, partyName(party)) : sign}<i>📷</i>`
+  return panel(
+    faceHead(
+      picture,
+      ['点击更换头像', () => choosePortrait(party.id)],
+      partyName(party),
+      tags(
+        partyTag(party) ? tag(partyTag(party), 'blue') : nothing,
+        level ? tag(level, 'amber') : nothing,
+        st ? tag(st, customerState({ st }).tone) : nothing,
+      ),
+    ),
+  )
 }
 
 function figures(customer: Customer) {

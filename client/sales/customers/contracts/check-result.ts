@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
-import { tag, tinted, row, rows } from '../../../kit/records'
-import { card, type View, minuteOf, sideBySide } from '../../../kit/page'
+import { tag, tags, tinted, row, rows } from '../../../kit/records'
+import { card, type View, minuteOf } from '../../../kit/page'
 import { show } from '../../../shell/routing/routing'
 import '../customers.css'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
@@ -22,9 +22,7 @@ export function scoreCard(score: number, title: string, line: string, below: Vie
 export function elementsCard(items: CheckResult['items']) {
   return card(
     '要素检查',
-    sideBySide(
-      items.map(({ k, ok }) => html`<span>${ok ? `✅ ${k}` : tinted(`❌ ${k} 需补充`, 'red')}</span>`),
-    ),
+    tags(...items.map(({ k, ok }) => tag(ok ? `✅ ${k}` : `❌ ${k} 需补充`, ok ? 'green' : 'red'))),
   )
 }
 
