@@ -28,7 +28,6 @@ export const REPAIRS = list('repairs', {
   open: ({ st }) => REPAIR_STATES[st].open === true,
   read: 'member',
   visible: ({ byId, assigneeId }, caller) => [byId, assigneeId].includes(caller.user) || mayUse(caller, read),
-  of: ({ st }) => st,
   demo: demo.repairs,
 })
 export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })

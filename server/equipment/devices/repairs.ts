@@ -322,10 +322,8 @@ export const untakenRepairs: Waiting<'repair'> = {
   },
 }
 
-const assignedTo = async ({ sql, session }: Pick<Acting, 'sql' | 'session'>) =>
-  (await REPAIRS.all({ sql, session }, { of: '维修中' })).filter(
-    ({ assigneeId }) => assigneeId === session.user,
-  )
+const assignedTo = async (reading: Pick<Acting, 'sql' | 'session'>) =>
+  (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId === reading.session.user)
 
 export const repairsToDo: Waiting<'mend'> = {
   type: 'mend',
