@@ -1,11 +1,11 @@
 /** Batches that expire: which ones do, and what becomes of them. */
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { Disposal } from '../../../api/production/materials/usage/lots'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { addPart, type BatchRow, type Booker, logMove } from './batches'
-import { inTransit } from './in-transit'
+import { underway } from './in-transit'
 import { stockRowOf } from './rows'
 
 /**
@@ -62,7 +62,11 @@ export async function disposeOfBatch(change: Booker, id: number, way: Disposal['
   const { sql, session } = change
   const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
   const { sku, batch_no, qty, price, wh, exp_date } = batch ?? refuse('批次不存在')
-  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, await stockRowOf(change, sku))) : 0
+  const away = leaves && !wh ? await underway(change, await stockRowOf(change, sku)) : []
+  const moving = Math.min(
+    qty,
+    sum(away, (each) => each.qty),
+  )
   const gone = leaves ? round(qty - moving, 6) : 0
   const isEarly = !leaves && exp_date >= dayText()
   await sql`update batches set disposal = ${moving || isEarly ? '' : way}, planned = ${isEarly ? way : ''}, qty = ${round(qty - gone, 6)}

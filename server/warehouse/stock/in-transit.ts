@@ -1,5 +1,4 @@
 /** Goods that one warehouse has sent and the other hasn't received yet. */
-import { round } from '../../../api/money'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { type InCompany, list } from '../../base/lists'
@@ -13,10 +12,10 @@ export const STOCK_TRANSFERS = list('stockTransfers', {
   demo: demoTransfers,
 })
 
-/** How much of some goods is on its way between two stores, in the unit of that row. */
-export async function inTransit(reading: InCompany, row: Pick<StockRow, 'sku' | 'unit'> | undefined) {
-  let total = 0
-  for (const transfer of await STOCK_TRANSFERS.open(reading))
-    if (transfer.sku === row?.sku) total += await inUnitOfRow(reading, transfer.qty, transfer, row)
-  return round(total, 6)
+/** What of some goods is on its way between two stores, in the unit of that row. */
+export async function underway(reading: InCompany, row: Pick<StockRow, 'sku' | 'unit'> | undefined) {
+  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ sku }) => sku === row?.sku)
+  return Promise.all(
+    moving.map(async (each) => ({ ...each, qty: await inUnitOfRow(reading, each.qty, each, row) })),
+  )
 }

@@ -22,7 +22,7 @@ export const keptTables = [
   insert into kept_parts select company, no, sku, wh, '', gone, why, qty from kept_goods;
   drop table kept_goods;
   alter table kept_parts rename to kept_goods;
-  create index goods_that_are_kept on kept_goods (company, sku) where gone = '' and qty > 0`,
+  create index goods_that_are_kept on kept_goods (company, sku, gone) where qty > 0`,
 ]
 
 /** Where some goods lie, and of which batch they are, if any. */
@@ -36,10 +36,10 @@ export interface Kept extends KeptShelf {
   why: '待检' | '不合格'
 }
 
-/** What the stores keep of one code. What has failed leaves before what still waits. */
-export const keptOf = ({ sql, session }: InCompany, sku: string) => sql<Kept>`
+/** What the stores keep of one code, or what has `gone` by a paper. What has failed leaves before what still waits. */
+export const keptOf = ({ sql, session }: InCompany, sku: string, gone = '') => sql<Kept>`
   select no, sku, wh, batch_no, why, qty from kept_goods
-  where company = ${session.company} and sku = ${sku} and gone = '' and qty > 0
+  where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0
   order by case when why = '待检' then 1 else 0 end, no, wh, batch_no`
 
 /**
@@ -57,7 +57,8 @@ export async function keep(
     returning no, sku, wh, batch_no, why, qty, gone`
   const all = sum(own, ({ qty }) => qty)
   const inTurn = own.toSorted((a, b) => a.gone.localeCompare(b.gone))
-  for (const each of partsOf(inTurn, rest(all, goods.qty))) await add(change, { ...each, qty: -each.qty })
+  for (const { gone, ...each } of partsOf(inTurn, rest(all, goods.qty)))
+    await add(change, { ...each, qty: -each.qty }, gone)
   const there = own.filter(({ gone }) => !gone)
   const rows = await rowsOf(change, goods.sku)
   const held = (wh: string) => rows.find((row) => row.wh === wh)?.qty ?? 0
@@ -70,10 +71,7 @@ export async function keep(
 export const dropKept = ({ sql, session }: InCompany, no: string) =>
   sql`delete from kept_goods where company = ${session.company} and no = ${no}`
 
-const add = (
-  { sql, session }: InCompany,
-  { no, sku, wh, batch_no = '', why, qty, gone = '' }: Kept & { gone?: string },
-) =>
+const add = ({ sql, session }: InCompany, { no, sku, wh, batch_no = '', why, qty }: Kept, gone = '') =>
   sql`insert into kept_goods (company, no, sku, wh, batch_no, gone, why, qty)
     values (${session.company}, ${no}, ${sku}, ${wh}, ${batch_no}, ${gone}, ${why}, ${qty})
     on conflict (company, no, wh, batch_no, gone) do update set qty = kept_goods.qty + excluded.qty`
@@ -83,13 +81,13 @@ export const keptIn = (kept: readonly Kept[], wh: string) =>
   sum(kept, (each) => (each.wh === wh ? each.qty : 0))
 
 /** What has left by this paper is back, or so much of it. */
-export async function keepAgain(change: InCompany, sku: string, gone: string, most = Infinity) {
-  const { sql, session } = change
-  const kept = await sql<Kept>`select no, sku, wh, batch_no, why, qty from kept_goods
-    where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh, batch_no`
-  for (const each of partsOf(kept, most)) {
-    await add(change, { ...each, qty: -each.qty, gone })
-    await add(change, each)
+export const keepAgain = async (change: InCompany, sku: string, gone: string, most = Infinity) =>
+  move(change, partsOf(await keptOf(change, sku, gone), most), gone, '')
+
+async function move(change: InCompany, parts: readonly Kept[], from: string, to: string) {
+  for (const each of parts) {
+    await add(change, { ...each, qty: -each.qty }, from)
+    await add(change, each, to)
   }
 }
 
@@ -126,9 +124,6 @@ export async function keptLeave(
     areThese ?? (known.length > 0 || bad >= round(left + qty, 6) || (await isSame(change, found)))
   // A store can't keep more than it has.
   const away = partsOf(there, Math.max(isMeant ? qty : 0, round(bad - left, 6)))
-  for (const each of away) {
-    await add(change, { ...each, qty: -each.qty })
-    await add(change, { ...each, gone })
-  }
+  await move(change, away, '', gone)
   return isMeant ? away.flatMap(({ batch_no }) => batch_no || []) : []
 }

@@ -3,7 +3,7 @@ import { round, sum } from '../../../api/money'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
-import { STOCK_TRANSFERS } from './in-transit'
+import { underway } from './in-transit'
 import { inUnitOfRow } from './units'
 
 /** In the unit of the code's oldest row, in which its batches and origins are kept. */
@@ -20,9 +20,7 @@ export async function shelvesOf(reading: InCompany, rows: readonly StockRow[]) {
   for (const row of rows.filter(({ wh }) => wh !== LINE_STORE))
     shelves.push({ ...row, qty: await inUnitOfRow(reading, row.qty, row, oldest) })
   // What is on its way lies at its transfer, so that it arrives with its own batches.
-  for (const { no: wh, ...moving } of await STOCK_TRANSFERS.open(reading))
-    if (moving.sku === oldest?.sku)
-      shelves.push({ wh, loc: '调拨在途', qty: await inUnitOfRow(reading, moving.qty, moving, oldest) })
+  for (const { no: wh, qty } of await underway(reading, oldest)) shelves.push({ wh, loc: '调拨在途', qty })
   return shelves
 }
 

@@ -92,18 +92,21 @@ export const badStores = (reading: InCompany) =>
 /** As `stockNamed`, in the stores from which goods are used, with what may be used of each. */
 export async function usableNamed(reading: InCompany, goods: Parameters<typeof stockNamed>[1]) {
   const [bad, rows] = [await badStores(reading), await stockNamed(reading, goods)]
-  const own = rows.filter(({ wh }) => !bad.has(wh))
-  return usableOf(reading, own, new Set(own.map(({ sku }) => sku)))
+  return usableOf(
+    reading,
+    rows.filter(({ wh }) => !bad.has(wh)),
+  )
 }
 
 /** The company's rows, oldest first, with what may be used of each. */
 export const usableStock = async (reading: InCompany) =>
   usableOf(reading, await stockRows(reading), await spoiltCodes(reading))
 
-/** What lies at the line may be a work order's own. */
-async function usableOf(reading: InCompany, rows: readonly StockRow[], codes: ReadonlySet<string>) {
+/** The others are as they are, where the `spoilt` codes are known. What lies at the line may be a work order's own. */
+async function usableOf(reading: InCompany, rows: readonly StockRow[], spoilt?: ReadonlySet<string>) {
   const usable = new Map<string, StockRow>()
-  for (const sku of codes)
+  const codes = new Set(rows.map(({ sku }) => sku))
+  for (const sku of spoilt ? [...codes].filter((each) => spoilt.has(each)) : codes)
     for (const row of await usableRowsOf(reading, sku))
       if (row.wh !== LINE_STORE) usable.set(`${sku} ${row.wh}`, row)
   return rows.map((row) => usable.get(`${row.sku} ${row.wh}`) ?? row)
@@ -129,15 +132,13 @@ mirrored('stock', {
   sight: async (reading) => [await spoiltParts(reading), ...(await badStores(reading))],
   async changes(reading, since, most) {
     const rows = await changedRows(reading, since, most)
-    const spoilt = await spoiltCodes(reading)
-    const codes = new Set(rows.flatMap(({ sku }) => (spoilt.has(sku) ? sku : [])))
-    const usable = await usableOf(reading, rows, codes)
+    const usable = await usableOf(reading, rows, await spoiltCodes(reading))
     return Promise.all(
       rows.map(async (row, at) => {
         const { place, version: rev } = row
         const left = await inUnitOfRow(reading, usable[at]!.qty, usable[at], row)
-        const more = left === row.qty ? { rev } : { usable: left, rev }
-        return { place, version: rev, data: JSON.stringify({ ...rowOf(row), ...more }) }
+        const data = { ...rowOf(row), usable: left === row.qty ? undefined : left, rev }
+        return { place, version: rev, data: JSON.stringify(data) }
       }),
     )
   },

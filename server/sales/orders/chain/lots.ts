@@ -4,9 +4,8 @@ import type { Fitting } from '../../../../api/sales/orders/chain'
 import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { WAREHOUSES } from '../../../warehouse/masters/warehouses'
-import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
+import { underway } from '../../../warehouse/stock/in-transit'
 import { keptOf } from '../../../warehouse/stock/kept'
-import { inUnitOfRow } from '../../../warehouse/stock/units'
 import { usableRowsOf } from '../../../warehouse/stock/usable'
 
 /** Goods that lie together. */
@@ -27,9 +26,7 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   }
   const inTurn = rows.toSorted((a, b) => Number(b.wh === GOODS_STORE) - Number(a.wh === GOODS_STORE))
   for (const { wh, qty } of inTurn) lie(wh, qty, holdsGoods(stores.get(wh)!) ? undefined : '非成品仓')
-  for (const transfer of await STOCK_TRANSFERS.open(reading))
-    if (transfer.sku === sku)
-      lie(transfer.toWh, await inUnitOfRow(reading, transfer.qty, transfer, oldest), '在途')
+  for (const { toWh, qty } of await underway(reading, oldest)) lie(toWh, qty, '在途')
   for (const { wh, qty, why } of await keptOf(reading, sku)) lie(wh, qty, why)
   return lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
 }
