@@ -318,11 +318,12 @@ export const usersOfBatch = ({ sql, session }: InCompany, batch_no: string) =>
     where company = ${session.company} and batch_no = ${batch_no} and record <> ''
       and sku in (select sku from batches where company = ${session.company} and batch_no = ${batch_no})`
 
-/** What all batches of each code hold together that haven't expired. */
+/** What was entered by hand of each code beside what the stores hold, and hasn't expired. */
 export async function usableBatches({ sql, session }: InCompany) {
   const totals = await sql<{ sku: string; qty: number }>`
     select sku, sum(qty) as qty from batches
-    where company = ${session.company} and qty > 0 and (exp_date = '' or exp_date >= ${dayText()} or disposal <> '')
+    where company = ${session.company} and wh = '' and qty > 0
+      and (exp_date = '' or exp_date >= ${dayText()} or disposal <> '')
     group by sku`
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }

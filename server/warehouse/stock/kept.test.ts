@@ -112,7 +112,7 @@ test.each([
   'good ones beside 50 that came back are free, also once their batch has expired: those %s',
   async (how, company) => {
     const { inside, post, get } = await openCompany(app, company)
-    const { sku } = await post('/mat/save', material({ name: '酸奶', unit: '箱' }))
+    const { sku } = await post('/mat/save', material({ name: '酸奶', unit: '箱', min: 100 }))
     const { id: party } = await post('/bizdata/customer/save', { n: '超市', type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }) // prettier-ignore
     const { id: bad } = await post('/wms/warehouse/save', newStore('不良品仓', '成品'))
     const paper = (kind: string, qty: number, more = {}) =>
@@ -128,6 +128,7 @@ test.each([
     if (how.includes('by hand')) await paper('出库', 50, areThese)
     if (how.includes('carried'))
       await post('/wms/move/send', { sku, fromWh: 'WH-02', toWh: bad, toLoc: '', qty: 50, note: '' })
+    expect((await get('/inv/alerts')).low_stock).toMatchObject([{ qty: 60 }])
     await inside(
       ({ sql }) =>
         sql`update batches set exp_date = ${dayText(-1)} where company = ${company} and batch_no = '上月'`,
