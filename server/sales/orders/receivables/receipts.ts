@@ -192,8 +192,8 @@ async function removePayment(change: InCompany, payment: Payment) {
 }
 
 /**
- * What was `settled` is open again. Advances pay that, and so does money that has paid what is due later, unless it was meant for just
- * that bill or order.
+ * What was `settled` is open again. Advances pay that, and so does money that has paid another bill and is for this one first. What was
+ * there first pays it, as it would have.
  */
 export async function payAnew(
   change: InCompany,
@@ -202,15 +202,14 @@ export async function payAnew(
 ) {
   const { bills, orders } = await awaitingMoney(change, { party, cus: '' })
   const open = party ? bills.filter(({ id }) => settled[id]) : []
-  const others = open.length ? (await receivableRows(change, party)).filter((bill) => bill.receipted) : []
+  const paid = open.length ? (await receivableRows(change, party)).filter((bill) => bill.receipted) : []
   for (const bill of open) {
     let left = openCents(bill)
-    const later = others.filter((other) => dueDay(other) > dueDay(bill))
-    for (const other of later.toSorted((a, b) => dueDay(b).localeCompare(dueDay(a))))
-      for (const { payment, part } of left ? await paidWith(change, other, other.receipted) : []) {
+    for (const other of paid.filter(({ id }) => id !== bill.id).toSorted((a, b) => byDueDay(b, a)))
+      for (const { payment, part } of left ? (await paidWith(change, other)).toReversed() : []) {
         const cents = Math.min(left, part)
-        const isForBoth = !payment.bill && paidBy(payment, { bills: [bill, other], orders })[0] === bill
-        if (!cents || !isForBoth || !isPaid(payment)) continue
+        const [first] = paidBy(payment, { bills: [bill, other].toSorted(byDueDay), orders })
+        if (!cents || payment.bill || first !== bill || !isPaid(payment)) continue
         left -= cents
         await payBill(change, await billOf(change, other.id), -cents)
         await PAYMENTS.put(change, taken(payment, other.id, -cents))
@@ -222,6 +221,10 @@ export async function payAnew(
 }
 
 const dueDay = ({ due_date, bill_date }: Bill) => due_date || bill_date
+const byDueDay = (one: Bill, other: Bill) =>
+  dueDay(one).localeCompare(dueDay(other)) ||
+  one.bill_date.localeCompare(other.bill_date) ||
+  one.id - other.id
 
 /** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
 export async function refundPayment(
@@ -277,7 +280,7 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /** Of which payments so many cents of a bill are, the newest first. */
-async function paidWith(reading: InCompany, { id, party }: Bill, cents: number) {
+async function paidWith(reading: InCompany, { id, party, receipted }: Bill, cents = receipted) {
   let left = cents
   return (await PAYMENTS.all(reading, { of: party })).toReversed().flatMap((payment) => {
     const part = Math.min(left, payment.settled?.[id] ?? 0)
@@ -288,7 +291,7 @@ async function paidWith(reading: InCompany, { id, party }: Bill, cents: number) 
 
 /** What a bill was paid with, newest first. */
 export const receiptsOf = async (reading: InCompany, bill: Bill) =>
-  (await paidWith(reading, bill, bill.receipted)).map(({ payment }) => {
+  (await paidWith(reading, bill)).map(({ payment }) => {
     const { no, amount, advance, way, at, note } = payment
     return { no, amount, advance, way, at, note }
   })
