@@ -43,6 +43,8 @@ export interface Shipment extends OfCustomer {
   served?: { line: number; qty: number; unmade: number }
   /** The receivable by which its order was billed for it. */
   bill?: number
+  /** Without an order: how much of it each receivable is for, by its id. */
+  billed?: Partial<Record<number, number>>
   /** What a receivable was lowered by for what came back of it, and on which day. */
   credited?: { amount: number; day: string }
 }
@@ -198,12 +200,8 @@ export const NewInvoice = Adding(
 
 export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
-/** What a customer has got without an order, and nobody has entered as a receivable. */
-export interface Unbilled {
-  party: string
-  cus: string
-  amount: number
-}
+/** A shipment without an order. `amount` is what of it nobody has entered as a receivable. */
+export type Unbilled = Pick<Shipment, 'no' | 'party' | 'cus' | 'qty' | 'at' | 'amount'>
 
 export interface DeskApi {
   'GET /sales/accounts': { data: Account[] }
@@ -219,6 +217,7 @@ export interface DeskApi {
       dated?: Record<'amount' | 'tax', number>
     }
   }
+  /** `?but=` is a receivable: what it is for is listed, too. */
   'GET /fin/unbilled': { data: Unbilled[] }
   /** What was delivered of orders and hasn't been invoiced, newest first. */
   'GET /sales/uninvoiced': { data: { order: string; party: string; cus: string; amount: number }[] }

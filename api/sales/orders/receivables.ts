@@ -1,10 +1,10 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, type TObject, Type } from '@sinclair/typebox'
-import { Adding, type ById, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
+import { Adding, type ById, Filled, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
 import { PaidBack, type Payment, type Receipted } from './desk'
 import { PAY_WAYS, WRITTEN_OFF } from './rules'
 
-export interface Receivable extends Omit<ReceivableFields, 'amount' | 'received' | 'difference'> {
+export interface Receivable extends Omit<ReceivableFields, 'amount' | 'received' | 'sent' | 'difference'> {
   id: number
   amount: number
   received: number
@@ -35,6 +35,8 @@ export const ReceivableFields = Type.Object({
   invoice_no: Text('发票号', 40),
   bill_date: Text('开单日', 10),
   due_date: Text('到期日', 10),
+  /** The shipments without an order that it bills. */
+  sent: Type.Optional(Type.Array(Filled('发货单号', 20), { maxItems: 500, title: '对应的发货' })),
   /**
    * Where the amount of an earlier month's delivery changes: a mistake is corrected in the month of the bill, as it is
    * without this, and what came later, such as a discount, belongs to today.

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import type { Unbilled } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { show } from '../../shell/routing/routing'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage } from '../../testing/page'
 
 /** The page with one bill of that day. */
-async function openBill(bill_date: string) {
+async function openBill(bill_date: string, unbilled: Unbilled[] = []) {
   openPage(screens)
   enter()
   const sums = { total: 5000, received: 0, bal: 5000, overdue: 0, overdue_cnt: 0, count: 1 }
@@ -16,7 +17,7 @@ async function openBill(bill_date: string) {
   const sent = answer({
     'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0, refunds: [] },
     'GET /ar/aging': { buckets: [] },
-    'GET /fin/unbilled': [],
+    'GET /fin/unbilled': unbilled,
     'GET /ar/receipts': [],
     'POST /ar/receive': { status: 1 },
     'POST /ar/save': { id: 7 },
@@ -57,4 +58,39 @@ test('whoever changes the amount of an earlier month says where the difference b
   await expect
     .poll(() => sent.find(([key]) => key === 'POST /ar/save'))
     .toEqual(['POST /ar/save', { id: 7, was: { amount: 5000 }, now }])
+})
+
+test('goods that wait for a bill are proposed where they are worth its amount, until somebody chooses otherwise', async () => {
+  const goods = { party: 'C-1', cus: '北岸', qty: '1 台', at: dayText() }
+  const unbilled = [
+    { no: 'S-1', amount: 300, ...goods },
+    { no: 'S-2', amount: 700, ...goods },
+    { no: 'S-3', amount: 700, ...goods, party: 'C-2', cus: '南山' },
+  ]
+  await openBill('', unbilled)
+  const chosen = () =>
+    page
+      .getByRole('checkbox', { checked: true })
+      .elements()
+      .map((box) => box.parentElement!.textContent.trim().slice(0, 3))
+  const amount = page.getByLabelText('应收金额', { exact: true })
+  await page.getByRole('button', { name: '应收单' }).click()
+  await amount.fill('700')
+  await page.getByLabelText('客户', { exact: true }).fill('北岸')
+  await expect.poll(chosen).toEqual(['S-2'])
+  await amount.fill('1000')
+  await expect.poll(chosen).toEqual(['S-1', 'S-2'])
+  await page.getByText('S-2').last().click()
+  await amount.fill('700')
+  await expect.poll(chosen).toEqual(['S-1'])
+
+  // All that a customer has got is billed at once.
+  const sent = await openBill('', unbilled)
+  await page.getByRole('button', { name: '登记应收' }).first().click()
+  await expect.poll(chosen).toEqual(['S-1', 'S-2'])
+  await amount.fill('900')
+  await page.getByRole('button', { name: '保存' }).click()
+  await expect
+    .poll(() => sent.find(([key]) => key === 'POST /ar/save')?.[1])
+    .toMatchObject({ customer: '北岸', amount: 900, sent: ['S-1', 'S-2'] })
 })

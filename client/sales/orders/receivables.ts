@@ -3,9 +3,11 @@ import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { percent, roundedYuan, yuan } from '../../../api/money'
+import { saysSame } from '../../../api/edits'
+import { groupBy } from '../../../api/groups'
+import { percent, roundedYuan, sum, yuan } from '../../../api/money'
 import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
-import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
+import type { ListedReceivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
 import { actions, adding, button, card, spread, dotted, twoLines } from '../../kit/page'
@@ -49,7 +51,9 @@ export function vAR(first = 30) {
         ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
       ),
       refunds.length ? card('订单已结，待退给客户的预收款', paymentTable(refunds)) : nothing,
-      unbilled.length ? card('已发货，还没有登记应收', rows(unbilled, unbilledRow)) : nothing,
+      unbilled.length
+        ? card('已发货，还没有登记应收', rows([...groupBy(unbilled, ({ cus }) => cus).values()], unbilledRow))
+        : nothing,
       card('账龄分布', buckets.map(bucketBar)),
       list.length
         ? card('应收明细', [rows(list, receivableRow), shown.more('更多应收', list.length >= shown.newest)])
@@ -65,15 +69,23 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
   </div>`
 }
 
-function unbilledRow({ party, cus, amount }: Unbilled) {
-  const bill = () => editReceivable(undefined, { customer: cus, amount, bill_date: ymd() })
+/** All that a customer has got is billed at once, unless somebody chooses otherwise. */
+function unbilledRow(goods: Unbilled[]) {
+  const [{ party, cus: customer }] = goods as [Unbilled]
+  const amount = sum(goods, (each) => each.amount)
+  const sent = goods.map(({ no }) => no)
+  const bill = () => editReceivable(undefined, { customer, amount, sent, bill_date: ymd() })
   return row({
     key: party,
-    title: cus,
+    title: customer,
+    text: goods.map(shipmentText),
     end: roundedYuan(amount),
     buttons: ifMay(BOOKKEEPING, button('登记应收', bill, 'small main')),
   })
 }
+
+const shipmentText = ({ no, qty, at, amount }: Unbilled) =>
+  `${no} ${qty}（${shortDay(at)}，${roundedYuan(amount)}）`
 
 function receivableRow(receivable: ListedReceivable) {
   const { id, label, order_no, amount, bill_date, due_date, bal, sent, overdue, overdue_days } = receivable
@@ -120,34 +132,61 @@ function receivePayment(receivable: ListedReceivable) {
 }
 
 /** Enters what nobody has billed yet; `known` fills its form in as far as the calling screen can. */
-export const billFor = (known: Partial<Receivable>) => editReceivable(undefined, known, () => show('vAR'))
+export const billFor = (known: Partial<ListedReceivable>) =>
+  editReceivable(undefined, known, () => show('vAR'))
 
 async function editReceivable(
   held?: ListedReceivable,
-  known: Partial<Receivable> | undefined = held,
+  known: Partial<ListedReceivable> = held ?? {},
   after: () => unknown = redraw,
 ) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
   let receipts: Receipted[] = []
+  let goods: Unbilled[] = []
+  let proposed: string[] = []
+  const isTheirs = ({ cus }: Unbilled): boolean => cus === entry.draft.customer?.trim()
+  const offered = (): Unbilled[] =>
+    goods.filter((each) => isTheirs(each) || entry.draft.sent.includes(each.no))
+  /** Proposes what is worth just the amount, until somebody chooses otherwise. */
+  function propose({ sent, amount }: { sent: string[]; amount?: number }) {
+    if (known.sent || !saysSame(sent, proposed)) return
+    const own = goods.filter(isTheirs)
+    const ways = [own, ...own.map((each) => [each])]
+    proposed = (ways.find((way) => sum(way, (each) => each.amount) === amount) ?? []).map(({ no }) => no)
+    if (!saysSame(sent, proposed)) entry.set({ sent: proposed })
+  }
   const isLate = held && !held.typed && held.bill_date && held.bill_date.slice(0, 7) < thisMonth()
-  const entry = form({
-    customer: field.text('客户', { value: known?.customer, required: true, max: 100, suggest: () => names }),
-    amount: field.amount('应收金额', { value: known?.amount, required: true, above: 0 }),
-    difference: field.one(
-      '差额记在',
-      [
-        ['billed', '开单当月（录错了，更正）'],
-        ['today', '退货当天，或今天（后来商定的折让）'],
-      ],
-      { required: true, when: (): boolean => !!isLate && entry.draft.amount !== held.amount },
-    ),
-    received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
-    order_no: field.text('单据号', { value: known?.order_no, max: 40 }),
-    invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),
-    bill_date: field.date('开单日', { value: known?.bill_date }),
-    due_date: field.date('到期日', { value: held?.due_date }),
-  })
+  const entry = form(
+    {
+      customer: field.text('客户', {
+        value: known.customer,
+        required: true,
+        max: 100,
+        suggest: () => names,
+      }),
+      amount: field.amount('应收金额', { value: known.amount, required: true, above: 0 }),
+      difference: field.one(
+        '差额记在',
+        [
+          ['billed', '开单当月（录错了，更正）'],
+          ['today', '退货当天，或今天（后来商定的折让）'],
+        ],
+        { required: true, when: (): boolean => !!isLate && entry.draft.amount !== held.amount },
+      ),
+      sent: field.many('对应的发货', () => offered().map((each) => [each.no, shipmentText(each)] as const), {
+        value: known.sent,
+        when: (): boolean => held?.typed !== false && offered().length > 0,
+        note: '安装费等另外的款项，请不要选发货',
+      }),
+      received: field.number('已收', { value: held?.received ?? 0, min: 0 }),
+      order_no: field.text('单据号', { value: known.order_no, max: 40 }),
+      invoice_no: field.text('发票号', { value: held?.invoice_no, max: 40 }),
+      bill_date: field.date('开单日', { value: known.bill_date }),
+      due_date: field.date('到期日', { value: held?.due_date }),
+    },
+    propose,
+  )
   const body = () =>
     entry.body(held && { id: held.id }, ({ received = 0, ...values }) => ({ ...values, received }))
   sheet(held ? '编辑应收' : '新增应收', (box) => {
@@ -174,10 +213,15 @@ async function editReceivable(
       },
     )
   })
-  const [listed, paid] = await here(
-    Promise.all([loadDirectory('customer'), held ? apiGet(`/ar/receipts?id=${held.id}`) : undefined]),
+  const [listed, paid, unbilled] = await here(
+    Promise.all([
+      loadDirectory('customer'),
+      held ? apiGet(`/ar/receipts?id=${held.id}`) : undefined,
+      apiGet(`/fin/unbilled?but=${held?.id ?? 0}`),
+    ]),
   )
   names = listed.data?.map(({ name, label = name }) => label) ?? []
   receipts = paid?.data ?? []
+  goods = unbilled.data ?? []
   entry.redraw()
 }

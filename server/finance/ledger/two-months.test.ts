@@ -453,7 +453,8 @@ test('a delivery costs what its own goods have taken, and what nothing books by 
   await post('/fin/stock/settle')
   keep(first, { 6401: 400, 1403: -400 })
   const bill = { customer: '北岸机械', amount: 600, received: '', order_no: '', invoice_no: '', due_date: '' }
-  await post('/ar/save', { id: 0, ...bill, bill_date: lastDayOf(first) })
+  const sent = (await get('/fin/unbilled')).map(({ no }: { no: string }) => no)
+  await post('/ar/save', { id: 0, ...bill, sent, bill_date: lastDayOf(first) })
   // The accountant only saves what 数据体检 has filled in.
   const proposed = (await get('/fin/health')).items.flatMap(({ voucher }: HealthCheck) => voucher ?? [])
   expect(proposed).toHaveLength(1)

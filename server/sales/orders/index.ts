@@ -20,16 +20,18 @@ import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './receivables/payments'
 import { quotes, quoteDocuments } from './quotes'
 import { receivables } from './receivables/receivables'
+import { unbilledCheck } from './receivables/unbilled'
 import { replacing } from './replacing'
 import { sentGoods } from './sent-goods'
 import { repairedUndo, soldGoods, returnUndo } from './returns'
-import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
+import { shipments, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
 import {
   billsOfLosses,
   billsOfPayments,
   billsOfShipments,
+  billsOfShipmentsAlone,
   codesOfMadeGoods,
   vouchersOfBills,
 } from './upgrades'
@@ -51,7 +53,14 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  upgrades: { billsOfPayments, billsOfShipments, vouchersOfBills, billsOfLosses, codesOfMadeGoods },
+  upgrades: {
+    billsOfPayments,
+    billsOfShipments,
+    vouchersOfBills,
+    billsOfLosses,
+    codesOfMadeGoods,
+    billsOfShipmentsAlone,
+  },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

@@ -83,9 +83,10 @@ test('goods that travel beside an order are not billed as the order’s, and who
     { content: `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分` },
   ])
   // The receivables name it until it is billed.
-  expect(await get('/fin/unbilled')).toEqual([{ party, cus: '晨光超市', amount: 300 }])
+  const [{ no, ...goods }] = await get('/fin/unbilled')
+  expect(goods).toMatchObject({ party, cus: '晨光超市', amount: 300 })
   const bill = { received: '', order_no: '', invoice_no: '', bill_date: dayText(), due_date: '' }
-  await post('/ar/save', { id: 0, customer: '晨光超市', amount: 300, ...bill })
+  await post('/ar/save', { id: 0, customer: '晨光超市', amount: 300, ...bill, sent: [no] })
   expect(await get('/fin/unbilled')).toEqual([])
   expect((await told())[0]!.is_read).toBe(1)
 })

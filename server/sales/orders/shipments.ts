@@ -1,12 +1,10 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { closableMonths, type Finding } from '../../../api/finance/ledger/health'
-import { groupBy } from '../../../api/groups'
-import { round, roundedYuan, sum, toYuan } from '../../../api/money'
+import { round, roundedYuan, sum } from '../../../api/money'
 import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
-import { type DeskApi, NewShipment, type Shipment, type Unbilled } from '../../../api/sales/orders/desk'
+import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
 import { unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
@@ -14,16 +12,15 @@ import type { Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
-import type { Acting, InCompany } from '../../base/lists'
-import type { Check } from '../../base/subsystem'
+import type { Acting } from '../../base/lists'
 import { dayOf } from '../../base/twins'
-import { openedIn } from '../../finance/ledger/balances'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { overCredit } from './receivables/credit'
+import { unbilledGoods } from './receivables/unbilled'
 import { linesServed, orderShipped } from './dispatch'
 import { goodsOf, toReplace } from './chain/store'
 import { madeFor } from './chain/made-for'
@@ -44,7 +41,10 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
     },
   },
 
-  'GET /fin/unbilled': { right: { module: 'fin' }, run: unbilledGoods },
+  'GET /fin/unbilled': {
+    right: { module: 'fin' },
+    run: (reading) => unbilledGoods(reading, Number(reading.query.but)),
+  },
 
   'POST /sales/shipment/save': {
     right: ERP_EDIT,
@@ -114,38 +114,6 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       return { no, name, unit, wh, left: left.qty, order_id, billers, beyond: beyond || undefined }
     },
   },
-}
-
-const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, qtyN, back = 0, amount, at }) => {
-  // What came back needn't be paid.
-  const owed = back && qtyN ? round(amount * (1 - back / qtyN)) : amount
-  return { order, party, cus, amount: owed, at }
-})
-
-/**
- * What customers have got without an order, and nobody has entered as a receivable. Whoever closes late still hears of it; what
- * left before the books began stands in the opening balances.
- */
-async function unbilledGoods(reading: InCompany): Promise<Unbilled[]> {
-  const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
-  const beside = (await sentGoods(reading)).filter(({ order, at }) => !order && at >= since)
-  const found: Unbilled[] = []
-  for (const [party, own] of groupBy(beside, ({ party = '' }) => party)) {
-    // A bill of the months before is for something else.
-    const first = `${own.map(({ at }) => at.slice(0, 7)).sort()[0]}-01`
-    const [typed] = await reading.sql<{ cents: number | null }>`select sum(amount) as cents from receivables
-      where company = ${reading.session.company} and party = ${party} and typed_by <> ''
-        and (bill_date = '' or bill_date >= ${first})`
-    const amount = round(sum(own, (each) => each.amount) - toYuan(Number(typed?.cents ?? 0)))
-    if (amount > 0) found.push({ party, cus: own[0]!.cus, amount })
-  }
-  return found
-}
-
-export const unbilledCheck: Check = async (reading) => {
-  const names = (await unbilledGoods(reading)).map(({ cus, amount }) => `${cus} ${amount.toFixed(2)}`)
-  const open: Finding = ['part', `${names.join('、')} 已发货，还没有登记应收`]
-  return { 无订单发货: names.length ? open : ['na', '没有漏登记的应收'] }
 }
 
 /** The names of those who have the right, where the caller lacks it. */

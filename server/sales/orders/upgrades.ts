@@ -1,9 +1,9 @@
 /** Brings the payments, bills and shipments of older versions up to date: they say what they belong to. */
 import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import type { Payment } from '../../../api/sales/orders/desk'
+import type { Payment, Shipment } from '../../../api/sales/orders/desk'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { unbilledDebts } from '../../finance/ledger/opening-bills'
 import { linesOf } from '../../finance/ledger/vouchers'
@@ -88,6 +88,26 @@ export const billsOfShipments: Upgrade = async (change) => {
     if (bill || amount > 0)
       await SHIPMENTS.put(change, { ...shipment, bill, ...(amount > 0 && { credited: { amount, day: at } }) })
   }
+}
+
+/** Shipments without an order say which receivables are for them: those that were typed for their customer since their month. */
+export const billsOfShipmentsAlone: Upgrade = async (change) => {
+  const { sql, session } = change
+  const typed = await sql<Bill>`select * from receivables
+    where company = ${session.company} and party <> '' and typed_by <> '' order by id`
+  const bills = groupBy(typed, ({ party }) => party)
+  await renewRows(change, SHIPMENTS, (shipment) => {
+    const { order, party = '', at, amount, qtyN, back = 0 } = shipment
+    let left = order ? 0 : toCents(amount * (1 - back / (qtyN || 1)))
+    const billed: Shipment['billed'] = {}
+    for (const bill of bills.get(party) ?? []) {
+      const part = bill.bill_date && bill.bill_date < at.slice(0, 7) ? 0 : Math.min(left, bill.amount)
+      if (part) billed[bill.id] = toYuan(part)
+      bill.amount -= part
+      left -= part
+    }
+    return Object.keys(billed).length ? { ...shipment, billed } : undefined
+  })
 }
 
 /** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */

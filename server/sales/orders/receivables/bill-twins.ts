@@ -11,6 +11,7 @@ import { type Entry, isSame } from '../../../base/twins'
 import { READ } from '../../../finance/ledger/requests'
 import type { Bill } from './bill-rows'
 import { PAYMENTS } from '../records'
+import { sentFor } from './unbilled'
 
 /** Days within which the same amount may be the same event. */
 const NEAR = 31
@@ -72,7 +73,7 @@ export async function typedAsReceived(
 }
 
 /**
- * Bills that were typed for an order before its goods left. One of this delivery's amount, or of all that is left of
+ * Bills that were typed for an order before its goods left, and for no other shipment. One of this delivery's amount, or of all that is left of
  * the order, is for these goods; about any other, the user is asked, and about one of this amount that names no order.
  */
 export async function billedAhead(
@@ -88,6 +89,7 @@ export async function billedAhead(
         and (bill_date = '' or bill_date >= ${dayText(-NEAR)})) order by id`
   const own = []
   for (const bill of order_no ? typed : []) {
+    if ((await sentFor(change, bill)).length) continue
     const question = `${bill.typed_by} 已登记${label(bill)}。是 ${order_no} 这次的货款吗？`
     const isMeant = bill.order_no && (bill.amount === cents || bill.amount === rest)
     if (

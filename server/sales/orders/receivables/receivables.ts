@@ -1,6 +1,6 @@
 /** The page of receivables, for the finance office. */
 import { MOST_IN_WINDOW } from '../../../../api/lists'
-import { isEdit } from '../../../../api/edits'
+import { isEdit, saysSame } from '../../../../api/edits'
 import { groupBy } from '../../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import { exceeds } from '../../../../api/purchasing/amounts'
@@ -18,7 +18,6 @@ import { dayInBooks } from '../../../finance/ledger/balances'
 import { EDIT, READ } from '../../../finance/ledger/requests'
 import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { voucherOf } from '../../../finance/ledger/vouchers'
-import { settleNoticesOf } from '../../../messaging/notices'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
@@ -29,7 +28,8 @@ import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
-import { paid, refundsDue, SHIPMENTS } from '../records'
+import { billGoods, sentFor } from './unbilled'
+import { paid, refundsDue } from '../records'
 import { creditBack, dayBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
@@ -55,8 +55,6 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
     order by case when received < amount then 0 else 1 end, id desc limit ${most - bills.length}`
   return [...bills, ...others]
 }
-
-const billed = SHIPMENTS.derived(({ no, bill }) => (bill ? { no, bill } : undefined))
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
@@ -152,17 +150,17 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const debtors = await customersOf(reading, bills)
       const customers = new Map(debtors.map((customer) => [customer.id, customer]))
       const names = await namesOfCustomers(reading, debtors)
-      const sent = await billed(reading)
-      const list = bills.map((bill) => {
+      const list = []
+      for (const bill of bills) {
         const customer = customers.get(bill.party)
-        return {
+        list.push({
           ...shownBill({ ...bill, customer: customer?.name ?? bill.customer }),
           ...paidBack(bill, customer),
           label: names.get(bill.party) ?? bill.customer,
           typed: bill.typed_by !== '',
-          sent: sent.filter(({ bill: id }) => id === bill.id).map(({ no }) => no),
-        }
-      })
+          sent: await sentFor(reading, bill),
+        })
+      }
       const advance = sum(await paid(reading), (payment) => payment.advance)
       return { list, sum: await receivableSums(reading), advance, refunds: [...(await refundsDue(reading))] }
     },
@@ -202,7 +200,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const { body } = change
       const before = isEdit(body) ? await billOf(change, body.id) : undefined
       const own = before && (await CUSTOMERS.get(change, before.party))
-      const opened = before && shownBill({ ...before, customer: own?.name ?? before.customer })
+      const opened = before && {
+        ...shownBill({ ...before, customer: own?.name ?? before.customer }),
+        sent: await sentFor(change, before),
+      }
       const typed: ReceivableFields = isEdit(body)
         ? edited<ReceivableFields>(ReceivableFields, opened!, body)
         : body
@@ -234,8 +235,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         : {}
       if (before && voucher && typed.difference !== 'today') await correctPrice(change, before, bill)
       await changeBill(change, before, bill, day)
-      // Somebody may have been asked to bill what the customer has got.
-      if (!before && bill.party) await settleNoticesOf(change, '应收', bill.party)
+      const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
+      if (bill.typed_by && isForOthers) await billGoods(change, bill, typed.sent)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
@@ -262,6 +263,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const day = back ? await dayInBooks(change, back) : await dayOfSale(change, bill)
       await bookNewAmount(change, bill, 0, day)
       await changeBill(change, bill, undefined, day)
+      if (bill.typed_by) await billGoods(change, bill)
       await audit(change, '删除应收', billLabel(bill))
     },
   },

@@ -1,0 +1,75 @@
+/** Goods that customers have got without an order. A receivable that somebody types says which of them it is for. */
+import { closableMonths, type Finding } from '../../../../api/finance/ledger/health'
+import { groupBy } from '../../../../api/groups'
+import { round, sum, toYuan, yuan } from '../../../../api/money'
+import type { Unbilled } from '../../../../api/sales/orders/desk'
+import { refuse } from '../../../base/endpoints'
+import type { Acting, InCompany } from '../../../base/lists'
+import type { Check } from '../../../base/subsystem'
+import { isSame } from '../../../base/twins'
+import { openedIn } from '../../../finance/ledger/balances'
+import { settleNoticesOf } from '../../../messaging/notices'
+import { namesOfCustomers } from '../../customers/parties'
+import { SHIPMENTS } from '../records'
+import type { Bill } from './bill-rows'
+
+const sent = SHIPMENTS.derived(({ order, qtyN, back = 0, amount, bill = 0, billed, ...shipment }) => {
+  const { no, party = '', cus, qty, at } = shipment
+  // What came back needn't be paid, and an order bills its own.
+  const owed = order ? 0 : back && qtyN ? round(amount * (1 - back / qtyN)) : amount
+  return { no, party, cus, qty, at, owed, billed: billed ?? { [bill]: 0 } }
+})
+
+/** The numbers of the shipments that a receivable is for. */
+export const sentFor = async (reading: InCompany, { id }: Pick<Bill, 'id'>) =>
+  (await sent(reading)).filter(({ billed }) => billed[id] !== undefined).map(({ no }) => no)
+
+/**
+ * What of them no receivable is for, as if there weren't the one `but`. Whoever closes late still hears of it; what left before the
+ * books began stands in the opening balances.
+ */
+export async function unbilledGoods(reading: InCompany, but = 0): Promise<Unbilled[]> {
+  const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
+  const names = await namesOfCustomers(reading)
+  return (await sent(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
+    const { [but]: own, ...others } = billed
+    const amount = round(owed - sum(Object.values(others), (part = 0) => part))
+    const isOpen = own || (amount > 0 && goods.at >= since)
+    return isOpen ? { ...goods, cus: names.get(goods.party) ?? cus, amount } : []
+  })
+}
+
+/** A typed receivable is for these shipments. Where they are worth more, only the user knows whether the rest is billed later. */
+export async function billGoods(change: Acting, { id, party, amount }: Bill, meant: readonly string[] = []) {
+  const open = await unbilledGoods(change, id)
+  const own = open.filter(({ no }) => meant.includes(no))
+  if (own.length < meant.length) refuse('所选的发货刚登记过应收，请重新打开表单核对')
+  let left = toYuan(amount)
+  const worth = round(sum(own, (each) => each.amount))
+  const isInParts =
+    worth > left &&
+    (await isSame(change, {
+      id: `rest ${meant[0]}`,
+      question: `所选的发货共 ${yuan(worth)}，这笔应收 ${yuan(left)}。余下的以后再登记吗？`,
+      same: '以后再登记',
+      other: '不再收',
+      again: true,
+    }))
+  for (const each of open) {
+    const shipment = (await SHIPMENTS.get(change, each.no))!
+    const part = own.includes(each) ? Math.min(each.amount, isInParts ? left : Infinity) : 0
+    left = round(left - part)
+    if (part !== (shipment.billed?.[id] ?? 0))
+      await SHIPMENTS.put(change, { ...shipment, billed: { ...shipment.billed, [id]: part || undefined } })
+  }
+  // Whoever was told of goods that wait for their bill has done with them.
+  if (!(await unbilledGoods(change)).some((other) => other.party === party))
+    await settleNoticesOf(change, '应收', party)
+}
+
+export const unbilledCheck: Check = async (reading) => {
+  const customers = groupBy(await unbilledGoods(reading), ({ cus }) => cus)
+  const names = [...customers].map(([cus, own]) => `${cus} ${sum(own, ({ amount }) => amount).toFixed(2)}`)
+  const open: Finding = ['part', `${names.join('、')} 已发货，还没有登记应收`]
+  return { 无订单发货: names.length ? open : ['na', '没有漏登记的应收'] }
+}
