@@ -175,6 +175,16 @@ test('an invoice takes its tax off its own delivery alone', async () => {
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
 })
 
+test.each([120, 20])('goods that were paid without an invoice %s days ago pay for no others', async (ago) => {
+  const { sku, steel, enter, book, months, ...books } = await opened()
+  on(dayText(-ago, instantOf(`${months[1]}-20`)))
+  await books.buy(steel, sku, 300, 11.3)
+  await books.voucher('2202', '1002', 3390, '付金桥钢材货款')
+  on(`${months[1]}-20`)
+  await books.buy(steel, sku, 100, 11.3)
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, pays: 1130 })
+})
+
 test('of two equal deliveries, the first is paid, and so is its invoice', async () => {
   const { sku, steel, enter, book, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)

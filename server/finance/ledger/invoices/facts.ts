@@ -201,7 +201,6 @@ async function sellersOf(
     })
     const isOffered = ({ day }: OpenItem) => day.slice(0, 7) <= month
     const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)
-    const term = vendors.find(isSeller)?.term
     sellers.set(seller, {
       name,
       ids,
@@ -211,7 +210,7 @@ async function sellersOf(
       offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
       expenses: earlier.flatMap((invoice) => (invoice.supplier ? [] : invoice.category)),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
-      days: term ? daysOfTerm(term) : 0,
+      days: daysOfTerm(vendors.find(isSeller)?.term || '现款'),
     })
   }
   return sellers

@@ -2,7 +2,7 @@
  * What a received invoice is for, as far as the records tell, and whether its seller is paid: now, already or not yet. The accountant
  * chooses the rest.
  */
-import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
+import { deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import {
   expenseSubject,
   MATERIAL,
@@ -174,18 +174,20 @@ const without = (all: readonly OpenItem[], taken: Taken) =>
 
 const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 
-/** So much leaves the bank now. The rest stays a debt, or was paid before. */
-interface Payment extends Choice {
-  pays: number
-}
-
-/** All ways to pay one seller's invoices, the likeliest first. Each of them gets its part of the chosen one. */
+/**
+ * All ways to pay one seller's invoices, the likeliest first. So much as one `pays` leaves the bank now; the rest stays a debt, or was
+ * paid before. Each invoice gets its part of the chosen one.
+ */
 export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') {
   const [{ seller }] = all as [Proposal]
   const total = sum(all, dueOf)
-  // Until somebody pays, their account holds the price of these, and that of goods whose invoice is still expected.
+  const rest = seller.owed - seller.ahead - sum(all, onAccount)
+  // Until somebody pays, their account also holds the price of goods whose invoice is still expected.
   const open = without(seller.open, taken).filter(({ cents, day }) => cents > 0 && day >= expectedSince())
-  const unpaid = seller.owed - seller.ahead - costOf(open) + total - sum(all, onAccount)
+  const ours = Math.min(...all.flatMap(({ purpose }) => purpose.items.map(({ doc = Infinity }) => doc)))
+  const newer = costOf(open.filter(({ doc = 0 }) => doc > ours))
+  // Where it holds just that of the newer ones, somebody has paid the older ones.
+  const unpaid = rest === newer ? total : total + rest - costOf(open)
   const due = Math.max(0, Math.min(total, unpaid))
   const now = byBank('bank', due || total)
   const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
@@ -194,7 +196,7 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   // Those whose voucher was deleted are paid as before.
   const wasOwed = all.every(({ invoice }) => invoice.owed)
   const isOnCredit = wasOwed || (seller.days ? all.some(isInTerm) : unpaid > total)
-  const payments: Payment[] = !due ? [before, now] : isOnCredit ? [later, now] : [now, later]
+  const payments = !due ? [before, now] : isOnCredit ? [later, now] : [now, later]
   // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
   const most = sum(all, (each) => Math.max(0, dueOf(each)))
@@ -214,7 +216,7 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   return { payments: total ? payments : [], paid: key, pays }
 }
 
-const byBank = (key: string, pays: number): Payment => {
+const byBank = (key: string, pays: number) => {
   return { key, text: `银行${pays < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
 }
 

@@ -18,11 +18,11 @@ async function opened() {
   const { post, get, months } = books
   on(`${months[1]}-20`)
   const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '' }
-  async function enter(seller: string, amount: number, tax: number, category = '') {
+  async function enter(seller: string, amount: number, tax: number, category = '', itype = 'special') {
     const paper = {
       ...blank,
       id: 0,
-      itype: 'special',
+      itype,
       number: String(++numbers),
       seller,
       amount,
@@ -111,6 +111,20 @@ test('a payment of seven weeks ago is not made again while other goods of the su
   const rest = [await enter('金桥钢材', 1000, 130), await enter('金桥钢材', 1000, 130)]
   await book(rest)
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
+test('an invoice without tax to deduct is booked for what was paid by hand, and costs nothing more', async () => {
+  const { voucher, enter, offers, book, ends, get, post, newest } = await opened()
+  const { id: paid } = await voucher('6602', '1002', 113, '付水费')
+  const id = await enter('自来水', 100, 13, '水费', 'normal')
+  expect(await book([id])).toMatchObject({ created: 1, pays: 0 })
+  expect(await ends()).toEqual({ 6602: 113, 1002: -113 })
+  const { pl } = await get(`/fin/report?period=${thisMonth()}`)
+  expect(pl.find(({ name }: { name: string }) => name.includes('管理费用')).value).toBe(113)
+  expect(await offers()).toEqual([])
+  await expect(post('/fin/voucher/del', { id: paid })).rejects.toThrow('已按这笔付款入账')
+  await post('/fin/voucher/del', { id: (await newest()).id })
+  expect(await offers()).toEqual([['已付：付水费', '费用 水费']])
 })
 
 test('a claim without an invoice has paid it; the tax comes off the expense where it stands', async () => {
