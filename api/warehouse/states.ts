@@ -24,6 +24,17 @@ export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
   报废: { out: true, daily: false },
 }
 
+/**
+ * The documents that are written by hand. `as` tells why their goods move, which is a reason of `MOVES`: by 'hand', the accountant
+ * chooses who bears them. `rel` is how their text begins.
+ */
+export const PAPERS = {
+  入库: { as: 'hand', forOrder: true, icon: '📥', button: '入库单', rel: '采购入库' },
+  出库: { as: 'hand', forOrder: true, icon: '📤', button: '出库单', rel: '领料出库' },
+  调拨: { as: 'hand', forOrder: false, icon: '🔁', button: '调拨', rel: '领料出库' },
+} as const satisfies Partial<Record<DocumentKind, object>>
+export const PAPER_KINDS = Object.keys(PAPERS) as (keyof typeof PAPERS)[]
+
 export type CountState = '待审批' | '已完成' | '已驳回'
 export const COUNT_STATES: Record<CountState, { undecided?: true; rejected?: true }> = {
   待审批: { undecided: true },

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { ById, type Editing, Figure, Filled, OneOf, Positive, Text } from '../schemas'
-import type { DocumentKind } from './states'
+import { type DocumentKind, PAPER_KINDS } from './states'
 
 /** What one warehouse holds of one material or product. */
 export interface StockRow {
@@ -83,7 +83,7 @@ export const DocumentPrice = Type.Object({ price: Figure('单价') })
 export const RightQuantity = Type.Object({ ...ById.properties, qty: Type.Optional(Positive('实际数量')) })
 
 export const Booking = Type.Object({
-  kind: OneOf('类型', ['入库', '出库', '调拨']),
+  kind: OneOf('类型', PAPER_KINDS),
   sku: Filled('物料'),
   qty: Positive('数量'),
   wh: Filled('仓库'),

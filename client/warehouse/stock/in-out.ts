@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { typedNumber } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
-import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
+import { DOCUMENT_KINDS, PAPER_KINDS, PAPERS } from '../../../api/warehouse/states'
 import type { Booking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
@@ -15,7 +15,7 @@ import { enteredIn } from '../../shell/words/hints'
 import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, newest, redraw, show } from '../../shell/routing/routing'
+import { backTo, drawPage, here, newest, redraw, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { takeBack } from '../../shell/requests/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -112,11 +112,12 @@ export async function vWInOut() {
         kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
       ),
       actions(
-        ifMay('wms.edit', [
-          button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
-          button('📤 出库单', () => show('vWNewDoc', '出库')),
-          button('🔁 调拨', () => show('vWNewDoc', '调拨')),
-        ]),
+        ifMay(
+          'wms.edit',
+          PAPER_KINDS.map((kind, at) =>
+            button(`${PAPERS[kind].icon} ${PAPERS[kind].button}`, to('vWNewDoc', kind), at ? '' : 'main'),
+          ),
+        ),
       ),
       card('库存明细（按仓库筛选）', [
         chips(places, stockOf, (id) => ((stockOf = id), draw())),
@@ -186,13 +187,6 @@ function stockTable(stock: StockRow[], scarce: StockLevel[]) {
   ])
 }
 
-/** How the form of each paper begins, and whether its goods may be for an order. */
-const FORMS: Record<Booking['kind'], { title: string; rel: string; forOrder?: true }> = {
-  入库: { title: '📥 新建入库单', rel: '采购入库' },
-  出库: { title: '📤 新建出库单', rel: '领料出库', forOrder: true },
-  调拨: { title: '🔁 新建调拨单', rel: '领料出库' },
-}
-
 interface Paper {
   kind: Booking['kind']
   /** What the lists of materials and of locations were last filled for. */
@@ -214,9 +208,10 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
     offered: stockChoices(WSTOCK),
     qty: wanted ? row && inUnit(wanted.qty, wanted.unit || row.unit, row.unit) : 1,
   }
+  const title = `${PAPERS[kind].icon} 新建${kind}单`
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   drawPage(
-    { back: backTo('返回出入库管理', 'vWInOut'), title: FORMS[kind].title, sub: '提交后自动更新库存' },
+    { back: backTo('返回出入库管理', 'vWInOut'), title, sub: '提交后自动更新库存' },
     panel(entry.view('提交单据 · 更新库存', (values) => book(kind, values))),
     notes(
       '入库自动 +库存，出库自动 -库存，调拨变更库位',
@@ -268,7 +263,7 @@ function paperFields(paper: Paper) {
       { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => !isOut },
     ),
     rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
-      value: FORMS[kind].rel,
+      value: PAPERS[kind].rel,
       hint: '如 采购订单 PO-221 / 订单 A2026112401',
       max: 90,
     }),
@@ -361,8 +356,9 @@ function orderOf(
   kind: Booking['kind'],
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
-  if (FORMS[kind].forOrder && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
-  return DOCUMENT_KINDS[kind].in && !vendor ? askWhoReturns(sku, rel) : ''
+  if (!PAPERS[kind].forOrder) return ''
+  if (DOCUMENT_KINDS[kind].in) return vendor ? '' : askWhoReturns(sku, rel)
+  return wh === LINE_STORE ? '' : askForOrder(sku, qty, rel)
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   stacksByLocation,
   stacksSpread,
 } from '../../../api/warehouse/rules'
+import { DOCUMENT_KINDS, PAPER_KINDS, PAPERS } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
@@ -190,7 +191,9 @@ export async function vWhDetail(id: string) {
         button('🔁 跨仓调拨', to('vWMove')),
         ifMay(
           'wms.edit',
-          button('📤 出库', () => show('vWNewDoc', '出库')),
+          PAPER_KINDS.filter((kind) => DOCUMENT_KINDS[kind].out).map((kind) =>
+            button(`${PAPERS[kind].icon} ${kind}`, to('vWNewDoc', kind)),
+          ),
         ),
       ),
     )

@@ -6,7 +6,6 @@ import { closableMonths, type Finding, judged } from '../../../api/finance/ledge
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
 import {
   MATERIAL,
-  OVERHEAD,
   PAYABLE,
   SALES,
   SOLD_COST,
@@ -25,6 +24,7 @@ import { tollSales } from '../../commerce/toll-bills'
 import { waitingCountsOf } from '../../warehouse/documents/counts'
 import { awaitedCents } from '../../warehouse/costs/invoiced'
 import {
+  BEARERS,
   everHeld,
   settleUnbooked,
   stockCents,
@@ -38,16 +38,6 @@ import type { VoucherLine } from './voucher-draft'
 
 /** Older books hold goods in this account. What leaves the stock is taken from here first, until 原材料 holds them all. */
 const GOODS = '1405'
-
-/** The account that bears each kind of movement that posted no voucher. A movement by hand may belong to any. */
-const BEARERS = {
-  sale: ['库存直接销售', SOLD_COST],
-  count: ['盘点盈亏', '6602'],
-  scrap: ['报废', '6602'],
-  sentBack: ['退回供应商', PAYABLE],
-  repair: ['设备维修领用', OVERHEAD],
-  tax: ['已用货物的进项税额', SOLD_COST],
-} as const satisfies Record<Exclude<Unbooked, 'hand'>, readonly [string, string]>
 
 const KEY = 'stock value '
 
@@ -109,7 +99,8 @@ export const stockValue: Endpoints<StockValueApi> = {
 /** Sales without a cost, and a stock that isn't worth what the books hold of it. */
 export const stockChecks: Check = async (reading) => {
   const { worth, booked, causes, rests } = await stockGap(reading)
-  const isSettled = !causes.length && !rests.length
+  const waiting = new Set([...causes.map(({ what }) => what), ...rests.map(() => BEARERS.hand.what)])
+  const isSettled = !waiting.size
   const isKept = (await everHeld(reading)).size > 0
   const sums = reading.session.seesPrices
     ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${booked.toFixed(2)}`
@@ -125,7 +116,7 @@ export const stockChecks: Check = async (reading) => {
           '账上有存货，仓库还没有录入：请仓库先录入期初库存，不要补凭证',
           { action: 'vWms', actionName: '去录入' },
         ],
-      !isSettled && ['part', `${sums}；库存直接销售、盘点、报废和手工出入库月末按月补记`],
+      !isSettled && ['part', `${sums}；${[...waiting].join('、')}月末按月补记`],
     ),
   }
 }
@@ -148,9 +139,8 @@ async function stockGap(reading: InCompany): Promise<StockGap> {
   const { parts, worth, booked } = await partsOfGap(reading)
   const rests = parts.filter(isByHand).map(({ month, cents }) => ({ month, amount: toYuan(cents) }))
   const causes = parts.flatMap(({ month, cause, cents }) => {
-    if (cause === 'hand') return []
-    const [what, code] = BEARERS[cause]
-    return { month, what, code, subject: SUBJECTS.get(code)!.name, amount: toYuan(cents) }
+    const { what, code } = BEARERS[cause]
+    return code ? { month, what, code, subject: SUBJECTS.get(code)!.name, amount: toYuan(cents) } : []
   })
   return { worth: toYuan(worth), booked: toYuan(booked), gap: toYuan(worth - booked), causes, rests }
 }
@@ -166,7 +156,7 @@ async function partsOfGap(reading: InCompany) {
   const byHand = await bookedByHand(reading, since)
   takeOffBooked(parts, byHand)
   // The approval of such a count would book once more what the accountant has written down already.
-  const counted = byHand.filter(({ code }) => code === BEARERS.count[1])
+  const counted = byHand.filter(({ code }) => code === BEARERS.count.code)
   const early = counts.find(({ diffs }) =>
     diffs.some(({ diff }) => counted.some(({ cents }) => cents * diff > 0)),
   )
@@ -206,10 +196,10 @@ function withMovedByHand(parts: Part[], all: number): Part[] {
   return [...open, { month: thisMonth(), cause: 'hand', cents: rest }]
 }
 
-const isByHand = ({ cause }: Part) => cause === 'hand'
+const isByHand = ({ cause }: Part) => !BEARERS[cause].code
 
 /** The account that bears a part. What was moved by hand goes to the one that the accountant has chosen. */
-const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => (cause === 'hand' ? chosen! : BEARERS[cause][1])
+const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => BEARERS[cause].code ?? chosen!
 
 /**
  * What vouchers written by hand since the last settlement have changed in the material, by month and the account on their

@@ -2,6 +2,7 @@
  * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
+import { OVERHEAD, PAYABLE, SOLD_COST, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { round } from '../../../api/money'
 import type { Hears } from '../../base/hears'
 import { newId } from '../../base/database'
@@ -102,12 +103,19 @@ export async function lastPriceBefore({ sql, session: { company } }: InCompany, 
   return left?.price ?? 0
 }
 
-/** Why the stock's value changed without a voucher: by these movements, or by a tax of goods that nobody finds. */
-const UNBOOKED = ['sale', 'repair', 'count', 'scrap', 'sentBack', 'hand'] as const
-export type Unbooked = (typeof UNBOOKED)[number] | 'tax'
+/** Why the stock's value changed without a voucher, and the account that bears it; none where the accountant chooses it. */
+export const BEARERS = {
+  sale: { what: '库存直接销售', code: SOLD_COST },
+  repair: { what: '设备维修领用', code: OVERHEAD },
+  count: { what: '盘点盈亏', code: '6602' },
+  scrap: { what: '报废', code: '6602' },
+  sentBack: { what: '退回供应商', code: PAYABLE },
+  hand: { what: '手工出入库', code: undefined },
+  tax: { what: '已用货物的进项税额', code: SOLD_COST },
+} satisfies Record<string, { what: string; code: SubjectCode | undefined }>
+export type Unbooked = keyof typeof BEARERS
 
-export const isUnbooked = (reason: string): reason is Unbooked =>
-  (UNBOOKED as readonly string[]).includes(reason)
+export const isUnbooked = (reason: string): reason is Unbooked => reason in BEARERS
 
 export const noteUnbooked = (
   change: InCompany & { entry?: Entry },

@@ -3,7 +3,7 @@ import { round, yuan } from '../../../api/money'
 import { ById, Editing } from '../../../api/schemas'
 import { dayText, thisMonth } from '../../../api/times'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
-import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
+import { DOCUMENT_KINDS, PAPERS } from '../../../api/warehouse/states'
 import {
   Booking,
   DocumentPrice,
@@ -178,6 +178,8 @@ const NONE = { rows: [], total: 0 }
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]
+  const { as, forOrder } = PAPERS[kind]
+  if (order && !forOrder) refuse(`${kind}不能关联单据`)
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await stockRowOf(change, sku)) ?? refuse('请选择物料')
   if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
@@ -192,7 +194,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   if (isMove && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
 
   const signed = `${name} ${comesIn ? '+' : '-'}${qty}${unit}`
-  if (order && !isMove) {
+  if (order) {
     const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
     const now = comesIn
       ? await takeBackGoods(change, order, returned)
@@ -201,7 +203,6 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     return now
   }
   const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid, kind }
-  const as = 'hand'
   if (isMove) {
     const way = `${from || UNPLACED}→${typed}`
     const { lines } = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as, ...paper })

@@ -1,8 +1,7 @@
 /** What was typed ten times too large is taken back, and everything is as if nobody had ever entered it. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, lastDayOf } from '../../../api/times'
-import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
-import { Booking } from '../../../api/warehouse/stock'
+import { DOCUMENT_KINDS, PAPER_KINDS } from '../../../api/warehouse/states'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -124,9 +123,7 @@ const undoNewest = async () => {
 }
 
 /** The papers by hand that move goods. */
-const byHand = (Booking.properties.kind.enum as Booking['kind'][]).filter(
-  (kind) => DOCUMENT_KINDS[kind].in || DOCUMENT_KINDS[kind].out,
-)
+const byHand = PAPER_KINDS.filter((kind) => DOCUMENT_KINDS[kind].in || DOCUMENT_KINDS[kind].out)
 
 type Road = [
   begin: () => Promise<any>,

@@ -5,7 +5,7 @@ import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { postIssue, postPurchase, type StockEvent } from '../../finance/ledger/automatic'
 import type { Posted } from '../../finance/ledger/vouchers'
-import type { Priced, Unbooked } from '../costs/values'
+import { noteUnbooked, type Priced, type Unbooked } from '../costs/values'
 import type { NewBatch } from './batches'
 
 /** One change of one row. */
@@ -41,6 +41,13 @@ export interface StockLine {
   batched?: boolean | 'undone'
 }
 
+/** It posts no voucher: its value is noted under this cause, and the accountant books it at the month's end. */
+const later =
+  (cause: Unbooked): Move['post'] =>
+  async (change, { gained, date }) => {
+    if (gained) await noteUnbooked(change, cause, gained, date?.slice(0, 7))
+  }
+
 /** Why goods move, which decides what is recorded beside their quantity. */
 export const MOVES = {
   /** Bought. Each line says what was paid. */
@@ -50,30 +57,29 @@ export const MOVES = {
   /** Used, made or given back at the line, where a report is its record. */
   line: { post: postIssue },
   /** Sold from stock. */
-  sale: { log: true, unbooked: 'sale', uses: true },
-  repair: { log: true, unbooked: 'repair', uses: true },
-  count: { log: true, unbooked: 'count' },
-  scrap: { log: true, unbooked: 'scrap' },
+  sale: { log: true, post: later('sale'), uses: true },
+  repair: { log: true, post: later('repair'), uses: true },
+  count: { log: true, post: later('count') },
+  scrap: { log: true, post: later('scrap') },
   /** Back to its supplier, long after it was accepted. */
-  sentBack: { log: true, unbooked: 'sentBack' },
+  sentBack: { log: true, post: later('sentBack') },
   /** A paper by hand, which may be about anything. */
-  hand: { log: true, unbooked: 'hand' },
+  hand: { log: true, post: later('hand') },
   /** Made for an order, which bears its cost. */
-  made: { log: true, uses: true },
+  made: { log: true, post: undefined, uses: true },
   /** Put together, taken to the line. */
-  other: { log: true, uses: true },
+  other: { log: true, post: undefined, uses: true },
   /** Between two warehouses. The transfer is its record. */
-  transit: { stays: true },
+  transit: { post: undefined, stays: true },
   /** The first stock of the demonstration, which brings documents of its own. */
-  opening: {},
+  opening: { post: undefined },
 } satisfies Record<string, Move>
 
 export interface Move {
   /** Whether each line gets a document. */
   log?: true
-  post?: (change: InCompany, event: StockEvent) => Promise<Posted | undefined>
-  /** It posts no voucher: its value is noted under this cause, and the accountant books it at the month's end. */
-  unbooked?: Unbooked
+  /** How the books hear of its value; not at all where that stays the same, or an order bears it. */
+  post: ((change: Booker, event: StockEvent) => Promise<Posted | undefined>) | undefined
   /** Whether the goods stay the company's, with their batches. */
   stays?: true
   /** Whether somebody uses them, so that they mustn't have expired. */

@@ -28,7 +28,7 @@ import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
 import { conditionOf, spoiltNote, usableRowsOf } from './usable'
 import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './notices'
-import { noteUnbooked, revalue } from '../costs/values'
+import { revalue } from '../costs/values'
 import { WAREHOUSES } from '../masters/warehouses'
 
 export type { Booked, Booker, Movement, StockLine } from './movement'
@@ -40,7 +40,7 @@ export type { Booked, Booker, Movement, StockLine } from './movement'
  * that have given way to this one, by their `undo`.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
-  const { log, post, unbooked, stays }: Move = MOVES[movement.as]
+  const { log, post, stays }: Move = MOVES[movement.as]
   const { rel, order, date, vid = '', vendor, place = change.entry?.paper } = movement
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
@@ -72,7 +72,6 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
       await correctCosts(change, { sku, late: new Set(own.map(({ doc }) => doc!)), summary })
   }
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
-  if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, { ...movement, no })
