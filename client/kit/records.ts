@@ -287,18 +287,23 @@ export function shares(...parts: (readonly [percent: number, colour: Colour])[])
 
 export type Column = readonly [label: View, value: number, colour?: Colour]
 
-/** Upright bars side by side, such as a week's days, scaled to the largest. */
+/** Upright bars side by side, such as a week's days, scaled to the largest. `open` does what a tap on one does. */
 export function columns(
   list: readonly Column[],
   text: (value: number, at: number) => View = fmt,
+  open?: (at: number) => unknown,
 ): TemplateResult {
   const max = Math.max(...list.map(([, value]) => value))
   return html`<div class="columns">
-    ${list.map(
-      ([label, value, colour = 'blue'], at) =>
-        html`<div class=${hue(colour)} .style=${hueStyle(colour)}>
-          <b>${text(value, at)}</b><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}
-        </div>`,
-    )}
+    ${list.map(([label, value, colour = 'blue'], at) => {
+      const column = html`<b>${text(value, at)}</b
+        ><i .style=${`--share: ${share(value, max, 3)}%`}></i>${label}`
+      const look = [hue(colour), hueStyle(colour)] as const
+      return open
+        ? html`<button type="button" class=${look[0]} .style=${look[1]} @click=${() => open(at)}>
+            ${column}
+          </button>`
+        : html`<div class=${look[0]} .style=${look[1]}>${column}</div>`
+    })}
   </div>`
 }

@@ -39,7 +39,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
       return [
         execution(budget),
         card('月度分解', [
-          monthChart(monthsOfBudget(book, budget), { units: ['', ''] }),
+          monthChart(monthsOfBudget(book, budget), ['', '']),
           html`<p class="note">
             ${spread(`月均预算 ${yuan(round(budget.budget / 12, 0))}`, `已发生月份 ${book.month}`)}
           </p>`,

@@ -1,7 +1,6 @@
 /** What the screens of expense control share. */
 import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { yuan } from '../../../api/money'
-import './expenses.css'
 import { html, nothing } from 'lit-html'
 import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
@@ -10,7 +9,7 @@ import { button, spread, type View, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
-import { progress, tag, toned, row } from '../../kit/records'
+import { type Column, columns, progress, tag, toned, row } from '../../kit/records'
 import { field, type Form, type Values } from '../../kit/form'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { backTo, here } from '../../shell/routing/routing'
@@ -59,36 +58,25 @@ export function periodOf({ year, month }: BudgetRequest) {
 export const changeOf = ({ oldV, newV }: BudgetRequest) =>
   html`${yuan(oldV)} → ${toned(yuan(newV), newV > oldV ? 'red' : 'green')}`
 
-interface Chart {
-  /** What follows a rate and a month's number. */
-  units: [rate: string, month: string]
-  current?: number
-  open?: (month: number) => unknown
-}
-
-/** Twelve bars as high as their month's usage, each under its rate. */
-export function monthChart(months: readonly Usage[], { units, current, open }: Chart) {
-  const highest = Math.max(1, ...months.map(({ used }) => used))
-  const bars = months.map((usage, at) => {
-    const month = at + 1
-    const look = `${isOver(usage) ? 'red' : 'blue'} ${month === current ? 'now' : ''}`
-    const height = Math.max(3, Math.round((usage.used / highest) * 100))
-    const bar = html`<b>${usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : nothing}</b>
-      <i .style=${`--share: ${height}%`}></i><span>${month}${units[1]}</span>`
-    const summary = `${month}月 已用 ${yuan(usage.used)}，预算 ${yuan(usage.budget)}`
-    return open
-      ? html`<button
-          type="button"
-          class=${look}
-          title=${summary}
-          aria-label=${summary}
-          @click=${() => open(month)}
-        >
-          ${bar}
-        </button>`
-      : html`<div class=${look} title=${summary}>${bar}</div>`
+/** Twelve bars as high as their month's usage, each under its rate. `units` follow a rate and a month's number. */
+export function monthChart(
+  months: readonly Usage[],
+  units: readonly [rate: string, month: string],
+  current?: number,
+  open?: (month: number) => unknown,
+) {
+  const least = 0.03 * Math.max(1, ...months.map(({ used }) => used))
+  const bars = months.map((usage, at): Column => {
+    const label = `${at + 1}${units[1]}`
+    const look = isOver(usage) ? 'red' : 'blue'
+    return [at + 1 === current ? toned(label, 'amber') : label, Math.max(least, usage.used), look]
   })
-  return html`<div class="columns month-chart">${bars}</div>`
+  const rate = (_: number, at: number) => {
+    const usage = months[at]!
+    const text = usage.used && usage.budget > 0 ? `${rateOf(usage)}${units[0]}` : '\u00a0'
+    return isOver(usage) ? toned(text, 'red') : text
+  }
+  return columns(bars, rate, open && ((at) => open(at + 1)))
 }
 
 /** A small form with a way out. `above` and `live` stand before and after its fields. */

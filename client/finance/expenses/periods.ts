@@ -61,11 +61,7 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth, openYear: (year
     ]),
     card(
       '月度预算执行（柱高=执行率）',
-      monthChart(months, {
-        units: ['%', '月'],
-        current: isOver(book) ? undefined : book.month,
-        open: openMonth,
-      }),
+      monthChart(months, ['%', '月'], isOver(book) ? undefined : book.month, openMonth),
     ),
     card(
       '季度汇总',

@@ -14,7 +14,6 @@ import { ready } from '../../shell/requests/service'
 import { csvDownload, printReport } from '../../shell/session/reports'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, here } from '../../shell/routing/routing'
-import './expenses.css'
 
 export async function vExpenseStat() {
   const [summary] = await ready([], apiGet('/expense/summary'))
