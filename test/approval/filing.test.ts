@@ -101,10 +101,10 @@ test('a draft outlives the page, and attachments are filed, previewed and downlo
   await page.click('.back')
 
   await openOwnTrace(page, '来往传阅')
-  await page.click('.attachments li:has-text("正文") button:text-is("预览")')
+  await page.click('.row:has-text("正文") button:text-is("预览")')
   await page.waitForSelector('.preview :text("请于周五前自查")')
   await page.click('.preview [aria-label="关闭"]')
-  await page.click('.attachments li:has-text("附表") button:text-is("预览")')
+  await page.click('.row:has-text("附表") button:text-is("预览")')
   // The page's two Chinese characters are painted only if the character map could be fetched.
   const hasInk = (canvas: HTMLCanvasElement) => {
     const copy = new OffscreenCanvas(100, 100).getContext('2d')!

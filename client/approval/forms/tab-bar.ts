@@ -20,11 +20,12 @@ export function approvalTabBar(active: (typeof TABS)[number][0]) {
   const permitted = TABS.filter(([, , , right]) => may(right))
   const tabs = !may(RUNS_COMPANY) && isFlowAdmin() ? [...permitted, DESIGNER] : permitted
   return html`<div class="appr-tabs no-print">
-    <nav aria-label="审批">
+    <nav class="tabs" aria-label="审批">
       ${tabs.map(
         ([name, icon, screen]) =>
           html`<button
             type="button"
+            class=${name === active ? 'on' : ''}
             aria-current=${name === active ? 'page' : 'false'}
             @click=${() => show(screen)}
           >

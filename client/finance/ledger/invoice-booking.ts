@@ -6,7 +6,7 @@ import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../.
 import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { actionBar, button, link, callout, facts, toast } from '../../kit/page'
+import { actionBar, button, link, callout, facts, spread, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
@@ -136,15 +136,15 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
     </summary>
     ${deliveries.map(
       ({ key, text }) =>
-        html`<label class="tick">
+        html`<label class="tick-line">
           <input type="checkbox" .checked=${live(ticked.includes(key))} @change=${() => turn(key)} /> ${text}
         </label>`,
     )}
   </details>`
   return html`<div class="field invoice-use">
-    <label for="use${id}"
-      ><span>${number} ${isSure ? nothing : tag('请核对', 'amber')}</span><b>${yuan(total)}</b></label
-    >
+    <label for="use${id}">
+      ${spread(html`${number} ${isSure ? nothing : tag('请核对', 'amber')}`, html`<b>${yuan(total)}</b>`)}
+    </label>
     ${oneOf(`use${id}`, purposes, chosen, choose)}
     ${deliveries.length > 1 || (deliveries.length && chosen === 'ask') ? ticks : nothing}
   </div>`

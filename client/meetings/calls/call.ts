@@ -204,7 +204,7 @@ function panelOf(call: Call) {
   }[stage]
   const sign = stage === 'talking' ? '🎙' : isVideo ? '📹' : '📞'
   // The panel takes the focus itself: a key meant for the screen below must not decline the call.
-  return html`<div class="callee night" tabindex="-1" autofocus>
+  return html`<div class="callee night always-dark" tabindex="-1" autofocus>
     ${showsVideo ? [video(link?.remote, 'far'), video(stream, 'near')] : html`<i class="initial" aria-hidden="true">${sign}</i>`}
     <h2>${peerName}</h2>
     <p role="status">${line}</p>

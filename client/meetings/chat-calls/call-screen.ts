@@ -40,7 +40,7 @@ export function showCall(call: SimulatedCall, around: () => Around) {
 function screen(call: SimulatedCall, { title, tools, stage, below, more, invite }: Around) {
   const { mode, muted, camOff, spk } = call
   const flip = { id: 'flip', look: call.justFlipped ? 'flash' : '' } as const
-  return html`<main class="on-device night party" ?inert=${call.ended}>
+  return html`<main class="on-device night always-dark party" ?inert=${call.ended}>
     <header>
       <div>
         <h1>${title}</h1>

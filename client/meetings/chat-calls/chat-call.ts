@@ -85,7 +85,7 @@ class ChatCall extends SimulatedCall {
       toast('对方已接听')
     }
     const view = () =>
-      html`<div class="callee night">
+      html`<div class="callee night always-dark">
         <p>来电 · ${this.kind}</p>
         <i class="initial">${face('', caller)}</i>
         <h2>${caller}</h2>
@@ -151,7 +151,7 @@ class ChatCall extends SimulatedCall {
     super.draw()
     if (!this.float) return
     render(
-      html`<div class="call-float night">
+      html`<div class="call-float night always-dark">
         <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
           <i class="initial">${face('', this.name)}</i>
           <b>${this.name}</b><span class="num">${clockText(this.dur)}</span>

@@ -85,7 +85,7 @@ function player(stream: LiveRecord) {
   }
 
   const view = () => [
-    html`<div class="live-replay night">
+    html`<div class="live-replay night always-dark">
       <header>
         <span class="pill">回放 ${clockText(dur)}</span>
         <span class="pill num" role="timer">${clockText(cur)} / ${clockText(dur)}</span>

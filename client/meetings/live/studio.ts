@@ -45,7 +45,7 @@ function studio(live: Live) {
         <span>📺</span><b>摄像头未开启</b>
         <p>点「开启摄像头」预览直播画面</p>
       </div>`
-  return html`<main class="on-device night studio" aria-label="直播间">
+  return html`<main class="on-device night always-dark studio" aria-label="直播间">
     <div class="studio-stage">
       ${share ? nothing : picture}
       <header ?hidden=${!!share}>

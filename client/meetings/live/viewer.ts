@@ -20,7 +20,7 @@ export function openViewer(live: Live) {
   }
   const view = layer(
     (self) =>
-      html`<div class="on-device night studio">
+      html`<div class="on-device night always-dark studio">
         <div class="studio-stage">
           ${stage(live.share)}
           <header>

@@ -85,7 +85,7 @@ async function playFromCloud({ id, name, device_serial }: Camera, provider: Clou
 function wholeScreen(name: string, line: string, buttons: View, body: () => View, closed: () => void): Layer {
   const box = layer(
     ({ close }) =>
-      html`<div class="cam-big">
+      html`<div class="cam-big always-dark">
         <header>
           <h2>${name}<small>${line}</small></h2>
           <div class="buttons">${buttons}${button('✕ 关闭', close, 'small')}</div>

@@ -1,12 +1,12 @@
 /** A document's attachments: their list, their download and their preview. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { ApprovalDocument, Attachment } from '../../../../api/approval/documents/record'
-import { link, card, type View } from '../../../kit/page'
+import { link, links, card, type View } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { fileMeta } from '../../../kit/file-kinds'
 import { saveFile } from '../../../kit/files'
 import { pictureUrl } from '../../../kit/links'
-import './attachments.css'
+import { row, rows } from '../../../kit/records'
 
 type WithFiles = Pick<ApprovalDocument, 'vals' | 'files'>
 /** A value may name a file that was never uploaded. */
@@ -19,15 +19,16 @@ export function attachmentList(doc: WithFiles): View {
   const files = attachmentsOf(doc)
   if (!files.length) return nothing
   const line = (file: Listed) =>
-    html`<li>
-      <span>${fileMeta(file.name)[0]} ${file.name}</span>
-      ${link('预览', () => preview(file))} ${link('下载', () => download(file))}
-    </li>`
+    row({
+      title: `${fileMeta(file.name)[0]} ${file.name}`,
+      end: links(
+        link('预览', () => preview(file)),
+        link('下载', () => download(file)),
+      ),
+    })
   return card(
     '📎 附件',
-    html`<ul class="attachments">
-      ${files.map(line)}
-    </ul>`,
+    rows(files, line),
     link('📦 打包下载', () => downloadAll(doc)),
   )
 }
