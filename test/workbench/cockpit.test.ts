@@ -28,11 +28,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const output = { wo_no, op_seq: 0, op_name: '', good_qty: 640, bad_qty: 3, remark: '' }
   await worker.send('POST /prodreport/save', output)
   const [report] = (await worker.send('GET /prodreport/list')).list
-  await owner.send('POST /prodreport/confirm', {
-    id: report!.id,
-    action: 'pass',
-    seen: { newest: report!.newest },
-  })
+  await owner.send('POST /prodreport/confirm', { id: report!.id, action: 'pass' })
 
   const party = `C-${String(customer.id).padStart(3, '0')}`
   await owner.send('POST /sales/payment/save', {

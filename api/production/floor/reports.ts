@@ -1,6 +1,6 @@
 /** A worker reports pieces on an operation of a work order, and a manager confirms them. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ById, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
+import { type ById, Figure, Filled, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { ReportState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
@@ -30,8 +30,6 @@ export interface Report extends Required<Omit<NewReport, 'op_id' | 'hours'>> {
   wd: string
   hm: string
   status: ReportState
-  /** How far the log of all work went when it was filed. */
-  newest: number
 }
 
 export interface ListedReport extends Report {
@@ -55,9 +53,6 @@ export interface ListedReport extends Report {
 export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
 export type Decision = Static<typeof Decision>
 
-/** A confirmed report is paid. */
-export const Confirmation = Adding({ newest: Newest }, Decision)
-
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
   /** They count in the unit of their step. `isMine` marks the caller's own that are still open. */
@@ -80,7 +75,7 @@ export interface ReportsApi {
   'POST /prodreport/withdraw': { body: ById; data: null }
   /** `isKnown`: the manager has said that all of it was reported elsewhere, so it pays nothing more. */
   'POST /prodreport/confirm': {
-    body: Static<typeof Confirmation>
+    body: Decision
     data: Pick<Report, 'status'> & { isKnown?: boolean }
   }
 }

@@ -21,7 +21,6 @@ import { REPORT_STATES } from '../../../api/production/states'
 import { singleUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { fmt, row, tag } from '../../kit/records'
-import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { restComing } from '../../shell/requests/behind'
 import { worded } from '../../shell/words/industry-words'
@@ -246,18 +245,11 @@ function ownRow(report: ListedReport) {
   })
 }
 
-/**
- * How far the log of work went when the manager first saw each report that waits. It stays when the list is loaded
- * again.
- */
-const readings = new Map<number, Pick<ListedReport, 'newest'>>()
-
 function waitingRow(report: ListedReport) {
-  const { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan } = report
+  const { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, plan } = report
   const { hours, wage, doubt } = report
-  if (!readings.has(id)) readings.set(id, { newest })
   const decideReport = (action: Decision['action']) =>
-    saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(readings.get(id)!, 'newest') }), {
+    saved(apiPost('/prodreport/confirm', { id, action }), {
       done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
       next: redraw,
       // Another manager may have decided first.

@@ -4,7 +4,7 @@ import { TOP_ROWS } from '../../../api/lists'
 import { PLANNING } from '../../../api/production/duties'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import {
-  Confirmation,
+  Decision,
   type ListedReport,
   NewReport,
   type Report,
@@ -54,7 +54,6 @@ export const reportTables = [
     6,
     // `op_id` is 0 for a report on the work order as a whole.
     // `finished` is how many pieces it has finished, by the work order's progress at its confirmation.
-    // `newest` is how far the log of all work went when the report was filed. Older ones are confirmed without a question.
     // `pay` is what it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
     `create table prod_reports (
       company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
@@ -74,6 +73,7 @@ export const reportTables = [
   `alter table prod_reports add column doubt text not null default '';
   alter table prod_reports add column unit text not null default '';
   alter table prod_reports add column per double precision not null default 1`,
+  `alter table prod_reports drop column newest`,
 ]
 
 export type ReportColumns = Report &
@@ -106,11 +106,11 @@ export const reports: Endpoints<ReportsApi> = {
       const pay = await promisedFor(change, { ...work, day })
       const doubt = await doubtIn(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
-          good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay, doubt, unit, per)
+          good_qty, bad_qty, hours, remark, wd, hm, status, demo, pay, doubt, unit, per)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${hours}, ${body.remark.trim()}, ${day},
-          ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
-          ${JSON.stringify(pay)}, ${doubt}, ${counted.unit}, ${counted.per})`
+          ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${JSON.stringify(pay)},
+          ${doubt}, ${counted.unit}, ${counted.per})`
     },
   },
 
@@ -193,21 +193,10 @@ export const reports: Endpoints<ReportsApi> = {
 
   'POST /prodreport/confirm': {
     right: PLANNING,
-    body: Confirmation,
+    body: Decision,
     async passes(change) {
       const { id, action } = change.body
       return action === 'pass' ? (await reportOf(change, id))?.user_id : undefined
-    },
-    async stands(change) {
-      const { id, action, seen } = change.body
-      const report = await reportOf(change, id)
-      if (!report || action !== 'pass') return seen
-      const { wo_no, op_name, user_id } = report
-      // Whoever has reported the same elsewhere meanwhile would be paid twice.
-      return PROCESS_LOGS.sameSince(change, ({ order, wo, step, worker, report: filed, no, qty, unit }) => {
-        const isSame = (order ?? wo) === wo_no && step === op_name && worker === workerId(user_id)
-        return isSame && !filed && `${report.user_name} 之后又报过这道工序：${no}（${qty}${unit}）`
-      })
     },
     async run(change) {
       const { body } = change
@@ -240,12 +229,6 @@ export const unconfirmedBy = ({ sql, session }: Acting) =>
 
 export const settleReport = ({ sql, session }: InCompany, id: number, status: ReportState) =>
   sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${id}`
-
-async function newestReport({ sql, session }: Acting) {
-  const [log] = await sql<{ version: number }>`
-    select version from list_versions where company = ${session.company} and list = 'procLogs'`
-  return log?.version ?? 0
-}
 
 /** The pieces count, and are paid, as those of the worker and of the day of the report, also if its operation is gone. */
 async function bookReport(change: Acting, report: ReportColumns) {
@@ -330,7 +313,7 @@ export function reportedElsewhere(caller: Caller, log: ProcessLog): ListedReport
   const { order, wo, seq, step, qty, bad, unit, by, date, at = date } = log
   const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
   const report = { good_qty: qty, bad_qty: bad, remark: '', wd: at.slice(0, 10), hm: at.slice(11, 16) }
-  return { id: 0, newest: 0, ...named, ...report, status: '已确认', unit, log: loggedFor(caller, log) }
+  return { id: 0, ...named, ...report, status: '已确认', unit, log: loggedFor(caller, log) }
 }
 
 /** What users read of a report. */

@@ -557,7 +557,7 @@ test('two open forms of the same pieces: the second is asked about, and else pai
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   const confirm = { id: waiting.id, action: 'pass' }
   await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(/李小满 .*是同一批吗/)
-  await post('/prodreport/confirm', { ...confirm, seen: await get('/lists/newest?list=procLogs') })
+  await post('/prodreport/confirm', confirm)
   expect([(await order(no)).done, await today(), await wages()]).toEqual([100, 100, 400])
 })
 

@@ -49,9 +49,12 @@ async function doubtAbout(reading: InCompany, { order, chained, key, ...place }:
   const own = by?.id ? await toldLately(reading, { ...here, worker: by.id }) : []
   const lately = by?.id && own.length <= FEW ? await toldLately(reading, here) : own
   const most = Math.max(0, ...lately)
+  // A 0 too many also shows where some reports hold a day's pieces, and others a few.
+  const isTenfold = qty > most && qty >= 10 * Math.min(...lately)
+  const isMore = qty > (lately.length > FEW ? USUAL : AT_FIRST) * most
   const why = [
     planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,
-    most > 0 && qty > (lately.length > FEW ? USUAL : AT_FIRST) * most && `最近每次最多报 ${pieces(most)}`,
+    most > 0 && (isMore || isTenfold) && `最近每次最多报 ${pieces(most)}`,
   ].filter(Boolean)
   const doubts = [
     why.length && `本次报 ${pieces(qty)}，${why.join('，')}`,

@@ -33,7 +33,7 @@ async function newPlant(steps: object[] = [{}]) {
     }
   }
   const plant = await openPlant({ ...app, call }, ++companies, '货架', steps)
-  const { post, get, dispatch, pick, station, onDuty } = plant
+  const { post, get, dispatch, pick, station, onDuty, operation } = plant
   const ways = {
     ...plant.ways,
     async 扫码报工带料(qty: number, wo: string, step = 1) {
@@ -43,6 +43,11 @@ async function newPlant(steps: object[] = [{}]) {
     },
     补报: (qty: number, wo: string, step = 1) =>
       post('/proc/report', { rt: plant.rt, step, qty, wo, by: WORKER, day: dayText(-12) }, 'manager'),
+    async 填报(good_qty: number, wo_no: string) {
+      const { id: op_id, name: op_name } = await operation(wo_no, 0)
+      const filed = { wo_no, op_id, op_seq: 1, op_name, good_qty, bad_qty: 0, remark: '' }
+      await post('/prodreport/save', filed, 'staff')
+    },
     async 确认报工() {
       const [{ id }] = (await get('/prodreport/list?pending=1')).list
       await post('/prodreport/confirm', { id, action: 'pass' })
@@ -159,29 +164,31 @@ test('portions of what a leader has reported never land on the next order', asyn
   expect(await again('扫码报工', 10, next)).toEqual([])
 })
 
-test('a report that waited while a leader typed others says nothing of these: whoever files them as well is paid once', async () => {
+test('a report that waited while a leader typed others says nothing of these: whoever files them as well is asked once, and paid once', async () => {
   // What is stored later has a higher id, also after the days of the other tests.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * DAY })
-  const { orderFor, again, standing, ways, post, operation } = await newPlant()
+  const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(200)
-  const { id: op_id, name: op_name } = await operation(no, 0)
-  async function file(good_qty: number) {
-    vi.setSystemTime(Date.now() + MINUTE)
-    await post(
-      '/prodreport/save',
-      { wo_no: no, op_id, op_seq: 1, op_name, good_qty, bad_qty: 0, remark: '' },
-      'staff',
-    )
+  const tell = async (way: '填报' | '工序报工', qty: number, after = MINUTE) => {
+    vi.setSystemTime(Date.now() + after)
+    await (way === '填报' ? ways.填报(qty, no) : ways.工序报工(qty, no, 1))
   }
-  await file(40)
-  vi.setSystemTime(Date.now() + MINUTE)
-  await ways.工序报工(60, no, 1)
-  await file(60)
+  await tell('填报', 40)
+  await tell('工序报工', 60)
+  await tell('填报', 60)
   await ways.确认报工()
   expect(await again('确认报工', 60, no)).toEqual([
     expect.stringMatching(/陈国梁 已为 李小满 报过.*60件.*是同一批吗/),
   ])
   expect(await standing(no)).toEqual([100, 50])
+
+  // The leader has seen the worker's next pieces, and enters them before the report is confirmed.
+  await tell('填报', 30)
+  await tell('工序报工', 30)
+  expect(await again('确认报工', 30, no)).toHaveLength(1)
+  await tell('填报', 20, DAY)
+  expect(await again('确认报工', 20, no)).toEqual([])
+  expect(await standing(no)).toEqual([150, 75])
 })
 
 test('of an earlier day’s tickets, those that their worker reported then are paid once', async () => {

@@ -3,7 +3,7 @@ import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { dayText, shortTime } from '../../../api/times'
+import { dayText, shortDay, shortTime } from '../../../api/times'
 import { isSame, isToldApart, tellApart } from '../../base/twins'
 import { memberById } from '../../org/people'
 import type { Booker } from '../../warehouse/stock/stock'
@@ -18,15 +18,15 @@ export async function isSameBatch(
   answers?: { same: string; other: string; again: true },
 ) {
   const newest = logs.at(-1)!
-  const { no, worker, filedBy, step, at } = newest
+  const { no, worker, filedBy, step, date, at } = newest
   const by = [...new Set(logs.map((log) => log.by))].join('、')
   const isOwn = worker && filedBy === userOf({ id: worker, name: by })
   const filer = isOwn ? '' : bareName((await memberById(change, filedBy))?.name ?? '')
   const who = filer && worker ? `${filer} 已为 ${by} 报过` : `${filer || by} 已报过`
   const number = logs.length > 1 ? `${no} 等 ${logs.length} 次` : no
-  const where = [number, newest.order ?? newest.wo, at && shortTime(at)].filter(
-    (each) => each && each !== '—',
-  )
+  // A ticket of an earlier day speaks of that day.
+  const when = at?.startsWith(date) ? shortTime(at) : shortDay(date)
+  const where = [number, newest.order ?? newest.wo, when].filter((each) => each !== '—')
   const pieces = piecesOf(logs, unit)
   const label = `${step} ${figureText(pieces || newest.qty)}${pieces ? unit : newest.unit}（${where.join('，')}）`
   // Who says that it is another batch speaks for themselves: a colleague may still enter the same. A leader who types for people with

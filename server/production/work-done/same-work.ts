@@ -3,8 +3,8 @@
  * whether the 60 are among them, the leader says yes, and the report holds the other 40. It keeps the 100 as well: once the worker's 60
  * are corrected to 50, it holds 50.
  */
-import { figureText, round, sum, takenInTurn } from '../../../api/money'
-import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { figureText, partsOf, round, sum, takenInTurn } from '../../../api/money'
+import type { ProcessLog, Teller } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { DAY, dayText, instantOf, timeText } from '../../../api/times'
 import { firstIdAt, timeOfId } from '../../base/database'
@@ -64,7 +64,8 @@ export async function reportedBefore(
 async function sharesOfOthers(change: Booker, target: Target, entered: Entered) {
   const { order, at } = target
   const likely = await likelyLogs(change, target, entered)
-  const ofOrder = likely.filter((log) => target.wo === (log.order ?? log.wo))
+  const isOwn = isBy(entered)
+  const ofOrder = likely.filter((log) => isOwn(log) || target.wo === orderOf(log))
   const own = untold(ofOrder, entered.qty, target, entered)
   const shares = own.length ? own : untold(likely, entered.qty, target, entered)
   if (shares.length || !entered.by || !order || !at) return shares
@@ -72,40 +73,47 @@ async function sharesOfOthers(change: Booker, target: Target, entered: Entered) 
   return untold(logs, Math.max(0, round(entered.qty - lacking, 6)), target, entered)
 }
 
-/** The first so many pieces of those that others have reported since this user did, or of which the user hasn't told yet. */
+/** The first so many pieces of those that others have reported, and of which this user hasn't told yet. */
 function untold(logs: readonly ProcessLog[], most: number, { at }: Target, entered: Entered): Share[] {
-  const { filedBy, road, qty, unit, dispatch, corrects, day = dayText() } = entered
-  const pieces = (log: ProcessLog) => piecesOf([log], unit, at)
+  const { qty, unit, dispatch, corrects, day = dayText() } = entered
+  const [isOwn, pieces] = [isBy(entered), (log: ProcessLog) => piecesOf([log], unit, at)]
+  const place = logs.findIndex(({ no }) => no === corrects?.no)
+  const inTurn = (place < 0 ? logs : logs.slice(0, place)).toSorted((a, b) =>
+    toldAt(a).localeCompare(toldAt(b)),
+  )
+  // What ends a dispatch is what nobody has reported on one.
+  const isOther = (log: ProcessLog) => !isOwn(log) && !(log.dispatch && dispatch?.of === 'step')
+  const others = inTurn.filter(isOther).map((log) => ({ log, qty: pieces(log) }))
+  for (const { among, ...log } of inTurn.filter(isOwn)) {
+    const named = others.filter((other) => among?.reports.includes(other.log.no))
+    const told = takenInTurn(
+      pieces({ ...log, qty: among?.entered ?? 0 }),
+      named.map(({ qty }) => qty),
+    )
+    for (const [each, other] of named.entries()) other.qty = round(other.qty - told[each]!, 6)
+  }
   // Tickets come in any order, so the day's report of the same number is meant, also after others were told apart.
   const isMeant = (log: ProcessLog) =>
     corrects ? corrects.among!.reports.includes(log.no) : log.date === day && pieces(log) === qty
-  const place = logs.findIndex(({ no }) => no === corrects?.no)
-  let [others, told] = [[] as ProcessLog[], 0]
-  const known = new Set<string>()
-  const earlier = place < 0 ? logs : logs.slice(0, place)
-  for (const log of earlier.toSorted((a, b) => toldAt(a).localeCompare(toldAt(b)))) {
-    if (log.filedBy !== filedBy || log.road !== road) {
-      // What ends a dispatch is what nobody has reported on one.
-      if (!(log.dispatch && dispatch?.of === 'step')) others.push(log)
-      continue
-    }
-    for (const no of log.among?.reports ?? []) known.add(no)
-    told += log.among ? pieces({ ...log, qty: log.among.entered }) : Infinity
-    if (told < sum(others, pieces)) continue
-    const isSettled = log.among || (!corrects && pieces(log) === qty)
-    others = isSettled ? [] : others.filter(isMeant)
-    told = 0
-  }
-  // What this user has told of already stands in the reports that were named then.
-  const turn = (log: ProcessLog) => (known.has(log.no) ? 0 : isMeant(log) ? 1 : 2)
-  others.sort((a, b) => turn(a) - turn(b))
-  const sizes = others.map(pieces)
-  const [before, now] = [told, told + most].map((count) => takenInTurn(count, sizes)) as [number[], number[]]
-  return others.flatMap((log, each) => {
-    const qty = round(now[each]! - before[each]!, 6)
-    return qty ? { log, qty, part: qty / sizes[each]! } : []
-  })
+  const isSame = (own: ProcessLog, log: ProcessLog) =>
+    !corrects && pieces(own) === qty && orderOf(own) === orderOf(log)
+  // Who has entered new pieces since then has told the earlier ones apart.
+  const isApart = (log: ProcessLog) =>
+    inTurn
+      .slice(inTurn.indexOf(log))
+      .some((own) => isOwn(own) && own.qty && (!isMeant(log) || isSame(own, log)))
+  const likely = others
+    .filter(({ log }) => !isApart(log))
+    .toSorted((a, b) => Number(isMeant(b.log)) - Number(isMeant(a.log)))
+  return partsOf(likely, most).map(({ log, qty }) => ({ log, qty, part: qty / pieces(log) }))
 }
+
+const orderOf = ({ order, wo }: ProcessLog) => order ?? wo
+
+const isBy =
+  ({ filedBy, road }: Teller) =>
+  (log: ProcessLog) =>
+    log.filedBy === filedBy && log.road === road
 
 /**
  * What a manager confirms in the evening was told before, and says nothing of what a colleague has told of since. Nor does a ticket of an
@@ -132,18 +140,18 @@ async function likelyLogs(
   const isLate = on !== undefined && !told.startsWith(on)
   const since = { step: key, worker: by.id, id: firstIdAt(instantOf(isLate ? on : told) - LATELY) }
   const lately = by.id ? await reportsSince(reading, since) : []
-  const isOwn = (log: ProcessLog) => log.filedBy === filedBy && log.road === road
+  const isOwn = isBy({ filedBy, road })
   // What this user has entered since for any order was told apart from the others.
   const isTold = (log: ProcessLog) => isOwn(log) && !log.among
   const isOfThen = (log: ProcessLog) =>
     corrects ? corrects.among!.reports.includes(log.no) : log.date === on && !isTold(log)
   const logs = isLate && !report ? lately.filter(isOfThen) : lately
-  const isOther = (log: ProcessLog) => wo !== undefined && wo !== (log.order ?? log.wo)
+  const isOther = (log: ProcessLog) => wo !== undefined && wo !== orderOf(log)
   if (corrects) return logs.filter((log) => !isOther(log) || corrects.among!.reports.includes(log.no))
   // Once an order is full, forms propose the next one. One that takes pieces still was there to be chosen.
   const open =
     at && dispatch?.of !== 'step' && logs.some(isOther) ? await allOrdersAt(reading, at) : undefined
-  const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === (log.order ?? log.wo))
+  const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === orderOf(log))
   return logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
 }
 

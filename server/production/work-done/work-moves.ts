@@ -96,7 +96,7 @@ export async function toldLately(
     await sql<Row>`select id, report, data from work_moves where company = ${session.company} and id in (
     select id from work_moves where company = ${session.company} and step = ${step} and report <> ${but}
       and worker >= ${first} and worker <= ${last} order by id desc limit 12)`
-  return rows.map((row) => movesIn(row).pieces)
+  return rows.map((row) => movesIn(row).pieces).filter((pieces) => pieces > 0)
 }
 
 /** What was reported since as it stands in the log. */
