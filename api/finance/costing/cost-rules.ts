@@ -1,5 +1,5 @@
 /** What a work order costs. Every row is rounded to cents first, so that the rows add up to the totals. */
-import { round, sum, toCents, toYuan } from '../../money'
+import { round, sharedBy, sum, toCents, toYuan } from '../../money'
 import { measureOf, piecesIn } from '../../warehouse/units'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
@@ -163,15 +163,7 @@ export function sharedOverhead(
     })
   const bases = isAlike ? [base] : [base, 'labor' as const].filter((each) => each !== 'output')
   const weights = bases.map(weigh).find((each) => sum(each)) ?? weigh('output')
-  const whole = sum(weights)
-  // The sums so far are rounded, and not each share, so that no cent is lost.
-  let [weighed, given] = [0, 0]
-  return weights.map((weight) => {
-    weighed = sum([weighed, weight])
-    const cents = whole ? round(toCents(overhead) * (weighed / whole), 0) - given : 0
-    given += cents
-    return toYuan(cents)
-  })
+  return sharedBy(toCents(overhead), weights).map(toYuan)
 }
 
 /** The mean cost of a piece over several work orders. */

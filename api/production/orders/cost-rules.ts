@@ -59,15 +59,19 @@ export const operationsCost = (workOrder: Pick<WorkOrder, 'ops' | 'whole'> & Rat
 
 export const costOfItem = ({ qty }: { qty: number }, price = 0) => round(qty * price, 6)
 
-/** What was picked, each with its cost: that of the day on which it left the stock, else by today's price. */
+/**
+ * What was picked, each with its cost: that of the day on which it left the stock, else by today's price, and the work on the company's
+ * own parts.
+ */
 export const itemsOf = <Item extends NamedGoods & { qty: number }>(
-  { items, costs = [] }: { items: readonly Item[] } & Pick<MaterialPick, 'costs'>,
+  { items, costs = [], works = [] }: { items: readonly Item[] } & Pick<MaterialPick, 'costs' | 'works'>,
   priceOf: (goods: NamedGoods) => number | undefined,
 ) =>
   items.map((item, at) => {
-    const cost = costs[at]
-    const price = cost ? round(cost / item.qty, 4) : priceOf(item)
-    return { ...item, price, amount: cost || costOfItem(item, price) }
+    const [cost, work = 0] = [costs[at], works[at]]
+    const usual = cost ? undefined : priceOf(item)
+    const amount = round((cost || costOfItem(item, usual)) + work, 6)
+    return { ...item, price: cost || work ? round(amount / item.qty, 4) : usual, amount }
   })
 
 export function materialCost(items: readonly MaterialCost['detail'][number][]): MaterialCost {

@@ -61,12 +61,12 @@ export interface WorkOrder {
   hours?: Record<number, number>
 }
 
-/** So much of a code has taken so much of the material's cost along, in yuan. */
+/** So much of a code, in the unit of its work order, with what its material and the work on it have cost, in yuan. */
 export interface OwnGoods {
   sku: string
-  unit: string
   qty: number
   cost: number
+  work: number
 }
 
 export interface Operation {
@@ -133,6 +133,8 @@ export interface MaterialPick {
   st: '已领料'
   /** What each item cost when it left the stock; nothing where nobody knew. Only who sees prices has it. */
   costs?: (number | null)[]
+  /** What the work on each has cost, where the company has made it. */
+  works?: number[]
   /** The report that took it, and used it up at once. */
   report?: string
   /** How much of returned material had lain at the line, in the unit of the line-side store. */

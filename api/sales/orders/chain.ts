@@ -49,8 +49,19 @@ export interface OrderLine {
   replaced?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
-  /** By which papers, and with how many cents, which the order `bearer` bears, if any. `rel` is what a paper by hand says. */
-  lostBy?: { no: string; at: string; rel?: string; bearer?: string; qty: number; cents: number }[]
+  /**
+   * By which papers, and with how many cents, which the order `bearer` bears, if any. `work` is what the work on them has cost beside
+   * that, in yuan, and `rel` what a paper by hand says.
+   */
+  lostBy?: {
+    no: string
+    at: string
+    rel?: string
+    bearer?: string
+    qty: number
+    cents: number
+    work?: number
+  }[]
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has

@@ -9,18 +9,16 @@ import { configOf } from './config'
 import { finishedJobs } from './jobs'
 import { SHEETS, WORK_COSTS } from './records'
 
-const costedWork = WORK_COSTS.derived(({ wo_no }) => wo_no)
-const settledWork = WORK_COSTS.derived(({ wo_no, settled }) => (settled ? wo_no : undefined))
+const costedWork = WORK_COSTS.derived(({ wo_no, settled }) => [wo_no, settled] as const)
 
 export const costingChecks: Check = async (reading) => {
   const period = thisMonth()
   const { wizard_done } = await configOf(reading)
   const [bills, sheets] = [await PRODUCT_BILLS.count(reading), await SHEETS.count(reading, period)]
   const finished = await finishedJobs(reading)
-  const costed = new Set(await costedWork(reading))
+  const costed = new Map(await costedWork(reading))
   const open = finished.filter((no) => !costed.has(no)).length
-  const settled = new Set(await settledWork(reading))
-  const isSettled = finished.every((no) => settled.has(no))
+  const isSettled = finished.every((no) => costed.get(no))
   const makes = (await WORKORDERS.count(reading)) + (await CHAIN_WORK.count(reading)) > 0
   const unused: Finding | false = !makes && !bills && !sheets && ['na', '没有生产，不用核算']
   return {

@@ -6,6 +6,7 @@ import type { Lists } from '../../../api/records'
 import { round, sharedBy, sum, toYuan } from '../../../api/money'
 import {
   enteredHours,
+  itemsOf,
   labourOf,
   operationsCost,
   ratesOf,
@@ -21,7 +22,7 @@ import { refuse } from '../../base/endpoints'
 import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
 import { asOwn, labourAtSteps } from '../../production/orders/chained'
-import { pickPrices } from '../../production/orders/costs'
+import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/work-done/daily-output'
 import { kwhPricesOf } from '../../production/structure/factories'
@@ -97,11 +98,11 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   const works = [...own.flatMap((order) => (order ? ofProduction(order) : [])), ...wanted.map(ofChain)]
   if (!works.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
-  const pricedItems = await pickPrices(reading)
+  const priceOf = await materialPrices(reading)
   const feeFor = await outsideFees(reading, [...(await quantities(reading)), ...chained.map(asOwn)])
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return inSteps(works, ({ order, worked, paid }) => {
-    const items = picks.get(order.no)?.flatMap(pricedItems) ?? []
+    const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
     // The shop floor may count in 万, while the order and the bill go by the piece.

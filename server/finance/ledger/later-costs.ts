@@ -4,9 +4,10 @@
  */
 import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
+import { sum, toYuan } from '../../../api/money'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
 import { eitherWorkOrder } from '../../production/orders/chained'
+import { correctStored } from '../../production/orders/own-goods'
 import { correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, costingOf, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
 import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
@@ -127,7 +128,9 @@ async function storedOf(change: Posting, { id, record, moved, cents }: Costing &
   const papers = (await costingOf(change, sku, { record })).filter((each) => each.id > id && each.moved > 0)
   const each = (cents * Math.min(1, qty / pricedPieces(work))) / sum(papers, (paper) => paper.moved)
   const more = new Map(papers.map((paper) => [paper.id, Math.round(each * paper.moved)]))
-  return more.size ? borneBy(change, { sku, more }) : []
+  if (!more.size) return []
+  await correctStored(change, work.no, toYuan(sum([...more.values()])))
+  return borneBy(change, { sku, more })
 }
 
 interface Held {

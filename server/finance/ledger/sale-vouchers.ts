@@ -48,62 +48,35 @@ const postSoldCost = (
   change: Posting,
   order: string,
   cost: number,
-  head: Pick<VoucherDraft, 'date' | 'summary'>,
+  {
+    code = SOLD_COST,
+    memo = order,
+    ...head
+  }: Pick<VoucherDraft, 'date' | 'summary'> & Partial<Pick<VoucherLine, 'code' | 'memo'>>,
 ) =>
   postUnlessEmpty(change, {
     ...head,
     source: 'sale_cost',
     lines: [
-      { code: SOLD_COST, debit: cost, memo: order },
+      { code, debit: cost, memo },
       { code: IN_WORK, credit: cost, memo: order },
     ],
   })
 
 /**
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
- * or else to the cost of sales. Answers the cents.
+ * or else to the cost of sales. Below 0, they are back, or had left by mistake.
  */
 export async function postCostOfLost(
   change: Posting,
   order: string,
-  amount: number,
-  to?: string,
-  date?: string,
-) {
-  const held = await heldInWork(change, order)
-  const cost = Math.min(toCents(amount), held)
-  if (cost <= 0) return 0
-  await postUnlessEmpty(change, {
-    source: 'sale_cost',
-    date,
-    summary: to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`,
-    lines: [
-      { code: to ? IN_WORK : SOLD_COST, debit: cost, memo: to },
-      { code: IN_WORK, credit: cost, memo: order },
-    ],
-  })
-  if (to) await postLateCost(change, to, date)
-  return cost
-}
-
-/** They are back, or had left by mistake: production holds what they have cost again, for the order `from` which it came. */
-export async function takeBackCostOfLost(
-  change: Posting,
-  order: string,
   cents: number,
-  date: string,
-  from?: string,
+  { to, date }: { to?: string; date?: string },
 ) {
-  await postUnlessEmpty(change, {
-    source: 'sale_cost',
-    date,
-    summary: `另行出库的货已回库，转回 ${order} 的材料成本`,
-    lines: [
-      { code: from ? IN_WORK : SOLD_COST, debit: -cents, memo: from },
-      { code: IN_WORK, credit: -cents, memo: order },
-    ],
-  })
-  if (from) await postLateCost(change, from, date)
+  const gone = to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`
+  const summary = cents < 0 ? `另行出库的货已回库，转回 ${order} 的材料成本` : gone
+  await postSoldCost(change, order, cents, { date, summary, code: to ? IN_WORK : SOLD_COST, memo: to ?? '' })
+  if (to) await postLateCost(change, to, date)
 }
 
 /** What the books hold in production for an order, in cents. */

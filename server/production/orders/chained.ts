@@ -24,35 +24,26 @@ export async function chainedOf(reading: InCompany, no = '') {
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */
 export function asOwn(work: ChainWorkOrder): WorkOrder {
-  const { wo_no: no, order_no: order, item, part, customer_name: cus, product_name: prod } = work
-  const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone, whole, rates, stored } = work
+  const { item, part, qty, unit, whole, rates, stored } = work
+  const shared = { item, part, qty, unit, whole, rates, stored }
   const labour = labourAtSteps(work)
-  const { open, begun } = WO_STATES[status]
-  const copied = {
-    no,
-    order,
-    item,
-    part,
-    cus,
-    prod,
-    qty,
-    done,
-    unit,
-    plan,
-    due,
-    matDone,
-    whole,
-    rates,
-    stored,
-  }
+  const { open, begun } = WO_STATES[work.status]
   return {
-    ...copied,
+    ...shared,
+    no: work.wo_no,
+    order: work.order_no,
+    cus: work.customer_name,
+    prod: work.product_name,
+    done: work.done_qty,
+    plan: work.ps,
+    due: work.pe,
+    matDone: work.issued,
     inDone: !open,
     machine: '—',
     team: '—',
     st: !open ? '已完工' : begun ? '生产中' : '待开工',
     ops: [],
-    at: plan,
+    at: work.ps,
     wages: { 0: sum(labour, ({ amount }) => amount) },
     hours: { 0: sum(labour, ({ hours }) => hours) },
   }

@@ -1,6 +1,6 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { partsOf, round, sum, toYuan } from '../../../api/money'
 import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
@@ -14,9 +14,9 @@ import {
 } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
-import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { materialFor } from '../../../api/sales/orders/rules'
+import { materialFor, perPiece } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -26,7 +26,6 @@ import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { isHeld, WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
-import { goodsOf, toReplace } from '../../sales/orders/chain/store'
 import { billsOf, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
@@ -51,18 +50,16 @@ function workedOn(workOrder: WorkOrder) {
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
-/**
- * Which share of what was made for each line came back or has left for something else, and its code in the store. An order bears what
- * came back as long as that is paid and isn't replaced.
- */
-const givenUp = CHAIN_ORDERS.derived((order) => {
-  const paid = toReplace(order)
-  const lines = order.items.map(({ qty, returned_qty = 0, replaced = 0, lost_qty = 0 }, item) => {
-    const share = (returned_qty - paid[item]! + replaced + lost_qty) / (qty + lost_qty)
-    return { sku: goodsOf(order, item).sku, share }
-  })
-  return [order.order_no, lines] as const
-})
+type GivenUp = Record<'cost' | 'back', number>
+/** How many pieces of each line came back, and what those had cost that left for something else. */
+const givenUp = CHAIN_ORDERS.derived(({ order_no, items }) =>
+  items.flatMap((line, item) => {
+    const { lostBy = [], returned_qty = 0, replaced = 0 } = line
+    const cost = sum(lostBy, ({ cents, work = 0 }) => toYuan(cents) + work)
+    const back = (returned_qty + replaced) / perPiece(line)
+    return cost || back ? [[`${order_no} ${item}`, { cost, back }] as [string, GivenUp]] : []
+  }),
+)
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -81,7 +78,8 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       const workOrder = (await eitherWorkOrder(reading, reading.query.no ?? '')) ?? refuse('工单不存在')
       const picks = await PICKS.all(reading, { of: workOrder.no })
-      const { cost, detail } = materialCost(picks.toReversed().flatMap(await pickPrices(reading)))
+      const priceOf = await materialPrices(reading)
+      const { cost, detail } = materialCost(picks.toReversed().flatMap((pick) => itemsOf(pick, priceOf)))
       const full = await fullCostOf(reading, workOrder, cost)
       return { cost, detail, full, order: forCaller(reading, workOrder) }
     },
@@ -142,32 +140,29 @@ const margins = reckonedFrom(
     ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const [own, ofChain] = await allWork(reading)
+    const [own, ofChain] = [await worked(reading), await chained(reading)]
     const { costs, unpriced } = await pickedCosts(reading)
     // Production may have taken over what nobody had begun.
     const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
     const all = [...own, ...begun].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
-    const sharing = groupBy(
-      all.filter(({ part }) => !part),
-      lineServed,
-    )
+    const sharing = groupBy(all, lineServed)
+    const kept = await sharesKept(reading, sharing, costs)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
-      const { no, prod, order, item, part, stored, operations } = workOrder
+      const { no, prod, order, item, part, operations } = workOrder
+      const line = lineServed(workOrder)
       const paid = orders.get(order)
       // Where the order has several products, each earns its own price.
-      const line = item === undefined ? undefined : paid?.lines?.[item]
-      const sale = line ? { amount: line.amount, ordered: line } : paid
+      const own = item === undefined ? undefined : paid?.lines?.[item]
+      const sale = own ? { amount: own.amount, ordered: own } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
-      // Whoever gets the company's own goods bears their cost.
-      const kept = 1 - (stored ? Math.min(1, stored.qty / workOrder.qty) : 0)
-      const borne = (cost: number) => round(cost * kept, 6)
+      const borne = (cost: number) => round(cost * kept.get(no)!, 6)
       return {
         no,
         prod,
         order: paid ? order : '',
-        revenue: sale && !part ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, sale) : 0,
+        revenue: sale && !part ? shareOf(workOrder, sharing.get(line)!, sale) : 0,
         material: borne(material),
         operations: borne(operations),
         full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
@@ -193,28 +188,14 @@ const margins = reckonedFrom(
   },
 )
 
-/**
- * The work orders of production, and those of the chain. `stored` is what of their goods is the company's own: it was made for its
- * stores, a customer has sent it back, or something else has got it.
- */
-async function allWork(reading: InCompany) {
-  const lines = new Map(await givenUp(reading))
-  const withGivenUp = (work: ReturnType<typeof workedOn>) => {
-    const { order, item = -1, part, qty, unit } = work
-    const line = part ? undefined : lines.get(order)?.[item]
-    return line?.share && qty ? { ...work, stored: { sku: line.sku, unit, qty: qty * line.share } } : work
-  }
-  return [(await worked(reading)).map(withGivenUp), (await chained(reading)).map(withGivenUp)] as const
-}
-
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
 async function pickedCosts(reading: InCompany) {
-  const pricedItems = await pickPrices(reading)
+  const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
   for (const pick of await PICKS.all(reading)) {
     const { wo } = pick
-    for (const { price, amount } of pricedItems(pick)) {
+    for (const { price, amount } of itemsOf(pick, priceOf)) {
       costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))
       if (price === undefined) unpriced.add(wo)
     }
@@ -222,54 +203,32 @@ async function pickedCosts(reading: InCompany) {
   return { costs, unpriced }
 }
 
-/** Finds what the goods of a pick have cost, with the work on those that the company has made for itself. */
-export async function pickPrices(reading: InCompany) {
-  const [priceOf, workIn] = [await materialPrices(reading), await workInParts(reading)]
-  return (pick: Picked) =>
-    itemsOf(pick, priceOf).map((item) => {
-      const work = workIn(item)
-      if (!work) return item
-      const amount = round(item.amount + work, 6)
-      return { ...item, amount, price: round(amount / item.qty, 4) }
-    })
-}
-type Picked = Pick<MaterialPick, 'items' | 'costs'>
-
-/**
- * Finds what the work on so much of the company's own parts has cost, and that on the parts in them. The stock holds only their material,
- * as wages are booked by the month.
- */
-async function workInParts(reading: InCompany) {
-  const makers = groupBy(
-    (await allWork(reading))
-      .flat()
-      .flatMap(({ stored, ...work }) => (stored?.qty ? { ...work, stored } : [])),
-    ({ stored }) => stored.sku,
-  )
-  const picks = makers.size ? groupBy(await PICKS.all(reading), ({ wo }) => wo) : new Map()
-  const known = new Map<string, number>()
-  function workIn({ sku, qty, unit }: Picked['items'][number]): number {
-    const own = makers.get(sku)
-    if (!own) return 0
-    if (!known.has(sku)) {
-      // Nothing is made of itself, whatever was picked.
-      known.set(sku, 0)
-      const work = sum(own, ({ no, operations, stored, qty: made }) => {
-        const items = (picks.get(no) ?? []).flatMap((pick: Picked) => pick.items)
-        return (operations + sum(items, workIn)) * Math.min(1, stored.qty / made)
-      })
-      const { unit: first } = own[0]!.stored
-      known.set(sku, work / sum(own, ({ stored: { qty, unit } }) => inUnit(qty, unit, first) ?? qty))
-    }
-    return (inUnit(qty, unit, own[0]!.stored.unit) ?? 0) * known.get(sku)!
-  }
-  return workIn
-}
-
 type Made = Pick<WorkOrder, 'qty' | 'unit'>
 type Sold = Pick<Awaited<ReturnType<typeof sold>>[number], 'amount' | 'ordered'>
-/** Work orders for one product of an order share what that earns. */
-const lineServed = ({ order, item }: Pick<WorkOrder, 'order' | 'item'>) => `${order} ${item ?? ''}`
+type Worked = ReturnType<typeof workedOn>
+/** Work orders for one product of an order share what that earns. What is made for the company's own stores earns nothing. */
+const lineServed = ({ no, order, item, part, stored }: Worked) =>
+  part || stored ? no : `${order} ${item ?? ''}`
+
+/** Which share of its cost each work order bears. Whoever has got goods that were made for another order bears the rest. */
+async function sharesKept(
+  reading: InCompany,
+  sharing: ReadonlyMap<string, Worked[]>,
+  costs: ReadonlyMap<string, number>,
+) {
+  const given: ReadonlyMap<string, GivenUp> = new Map((await givenUp(reading)).flat())
+  const kept = new Map<string, number>()
+  for (const [line, works] of sharing) {
+    const { cost = 0, back = 0 } = given.get(line) ?? {}
+    const gone = cost + sum(works, ({ stored }) => (stored ? stored.cost + stored.work : 0))
+    // What came back was made first.
+    for (const { no, qty, left } of partsOf(works, back)) kept.set(no, left / (qty + left))
+    const shareOf = (no: string) => kept.get(no) ?? 1
+    const borne = sum(works, ({ no, operations }) => shareOf(no) * ((costs.get(no) ?? 0) + operations))
+    for (const { no } of works) kept.set(no, borne && shareOf(no) * (1 - gone / borne))
+  }
+  return kept
+}
 
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {

@@ -12,7 +12,6 @@ import type { WantedGoods } from '../../../api/warehouse/wanted'
 import type { Hears } from '../../base/hears'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { momentOf } from '../../base/twins'
 import { needsOf as billedNeeds, withMaterials } from '../../sales/orders/materials/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock/stock'
@@ -25,7 +24,7 @@ import { type Handed } from '../../warehouse/documents/wanted'
 import { workOrdersMadeOf } from '../materials/recipes/recipes'
 import { chainedOf, eitherWorkOrder, openOrders, workOrdersNamed } from './chained'
 import { heldFor, refuseIfGivenBack } from './given-back'
-import { bookPick, keepPick } from './progress'
+import { bookPick, keepCosts, keepPick } from './progress'
 import { PICKS, WORKORDERS } from './records'
 
 /** Takes material out of a store for a work order, which bears its cost. */
@@ -52,11 +51,7 @@ export async function issueFor(
     serves: { kind: 'work', no },
     undo: `pick ${pick.no}`,
   })
-  // What it cost is known only now that it has left the stock. The demonstration goes by its own price book.
-  if (pick.costs) {
-    const costs = [lines[0]!.cost || pick.costs[0] || null]
-    await PICKS.put(change, { ...pick, at: momentOf(change), costs })
-  }
+  await keepCosts(change, pick, [lines[0]!.cost])
   return lines[0]!.row!
 }
 

@@ -6,8 +6,10 @@ import { after, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
+import type { Stored } from '../../../api/records'
 import { timeText } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
+import { momentOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { useUp } from '../../warehouse/stock/line-store'
@@ -16,6 +18,7 @@ import { followOrder } from '../floor/progress'
 import { afterReport, started } from './after-report'
 import { chainedOf } from './chained'
 import { materialPrices } from './costs'
+import { workOn } from './own-goods'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /** Goods for a work order, with what they cost as they left the stock, where that is told. */
@@ -52,16 +55,26 @@ export async function keepPick(
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
   const priceOf = await materialPrices(change)
   const costs = items.map(({ cost, ...item }) => cost || costOfItem(item, priceOf(item)) || null)
+  const works = await Promise.all(items.map((item) => workOn(change, item)))
   return PICKS.put(change, {
     no,
     wo,
     ...pick,
     items: items.map((item) => ({ ...item, cost: undefined })),
     costs: isDemoCompany(change) ? undefined : costs,
+    works: works.some(Boolean) ? works : undefined,
     at: timeText(),
     st: '已领料',
   })
 }
+
+/** What a pick has cost is known only now that it has left the stock. The demonstration goes by its own price book. */
+export const keepCosts = (change: Acting, pick: Stored<'picks'>, costs: readonly (number | undefined)[]) =>
+  PICKS.put(change, {
+    ...pick,
+    at: momentOf(change),
+    costs: pick.costs?.map((usual, at) => costs[at] || usual),
+  })
 
 /** Whether its customer's order, if any, still takes goods. */
 export async function isWanted(reading: InCompany, workOrder: WorkOrder) {

@@ -233,7 +233,7 @@ export const steps: Endpoints<StepsApi> = {
         ...workOrder,
         inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
-        stored: cost === undefined ? undefined : withStored(workOrder.stored, { sku, unit, qty, cost }),
+        stored: await withStored(change, workOrder, { sku, unit, qty }, cost),
       })
       if (stored.inDone) await followOrder(change, stored)
       for (const follow of heard('received'))
@@ -292,14 +292,14 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
   const serves = { kind: 'work', no } as const
-  const wrongly = { sku, unit, qty: -qty, cost: -round(cost * (1 - standing(papers))) }
   await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'made', serves })
+  const wrongly = -round(cost * (1 - standing(papers)))
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
-    stored: stored && withStored(stored, wrongly),
+    stored: stored && (await withStored(change, workOrder, { sku, unit, qty: -qty }, wrongly)),
   })
   const store = await warehouseOf(change, wh)
   const [how, what, next] = left ? ['已更正', `实际 ${left}`, ''] : ['已撤回', qty, ' 请按实际数量重新入库']

@@ -219,8 +219,8 @@ test.each(['before', 'between', 'after'] as const)(
     for (const step of steps[time]) await step()
     const worth = await books.inside((change) => valueOf(change, sent!.sku!))
     expect(worth!.cents / 100).toBeCloseTo(300)
-    // The bill isn't lowered yet, so the work order still bears what it has made.
+    // The store bears those three by now, also before the bill is lowered, and the work order the one that is left.
     const { rows } = await get('/prod/wo/margins')
-    expect(rows.find(({ no }: { no: string }) => no === wo_no).material).toBeCloseTo(400)
+    expect(rows.find(({ no }: { no: string }) => no === wo_no).material).toBeCloseTo(100)
   },
 )

@@ -16,6 +16,8 @@ export const valueTables = [
     cents bigint not null, primary key (company, settlement, month, cause))`,
   ),
   `alter table stock_values add column made double precision not null default 0`,
+  // What the work on one has cost, in yuan. The value holds none.
+  `alter table stock_values add column work double precision not null default 0`,
 ]
 
 export const invoicedTables = [

@@ -15,12 +15,17 @@ declare module '../../base/hears' {
     /**
      * Goods of these codes have left their stores by the paper `no`, which somebody may have written `byHand`. `rel` says what
      * for, `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost.
-     * Without a `date`, that was today.
+     * Without a `date`, that was today. What their orders had paid for them is added to the `cost` of the `lines`.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: { no: string; byHand: boolean; rel: string; record?: string; bearer?: string; date?: string },
+      left: Pick<Movement, 'rel' | 'record' | 'date'> & {
+        no: string
+        byHand: boolean
+        bearer?: string
+        lines: readonly Booked[]
+      },
     ): Promise<unknown>
     /** The papers by which goods had left were a mistake. They lie in their store again, as on that day. */
     goodsBack(change: Booker, papers: Papers, date: string): Promise<unknown>
@@ -39,9 +44,8 @@ export async function tellGoodsLeft(
   const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
   const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
-  if (skus.size)
-    for (const listener of heard('goodsLeft'))
-      await listener(change, [...skus], { no, byHand: as === 'hand', rel, record: serves?.no, bearer, date })
+  const told = { no, byHand: as === 'hand', rel, record: serves?.no, bearer, date, lines: booked }
+  if (skus.size) for (const listener of heard('goodsLeft')) await listener(change, [...skus], told)
 }
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {

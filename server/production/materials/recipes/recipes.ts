@@ -13,7 +13,6 @@ import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
-import { momentOf } from '../../../base/twins'
 import { billOf, billsOf } from '../../../sales/orders/materials/product-bills'
 import { CHAIN_ORDERS } from '../../../sales/orders/records'
 import { bookStock, type StockLine } from '../../../warehouse/stock/stock'
@@ -22,7 +21,7 @@ import { stockAt } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { takenByDate, usableRowsOf } from '../../../warehouse/stock/usable'
 import { warehouseNames } from '../../../warehouse/masters/warehouses'
-import { bookPick } from '../../orders/progress'
+import { bookPick, keepCosts } from '../../orders/progress'
 import { PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../../orders/records'
 import { refuseStopped } from '../../orders/stopped'
 import { allRecipes, recipeFor, recipesOf } from './products'
@@ -91,7 +90,8 @@ export const recipes: Endpoints<RecipesApi> = {
         lines.push(...taken, { sku, wh: LINE_STORE, qty, unit, loc, fresh, wo: no })
         items.push({ sku, name, qty, unit, from: from.join('、') })
       }
-      const { costs, ...pick } = await bookPick(change, no, { items })
+      const picked = await bookPick(change, no, { items })
+      const { costs: _costs, works: _works, ...pick } = picked
       const booked = await bookStock(change, lines, {
         as: 'issue',
         order,
@@ -100,12 +100,9 @@ export const recipes: Endpoints<RecipesApi> = {
         serves: { kind: 'work', no, rest: true },
         undo: `laid ${pick.no}`,
       })
-      // What it cost is known only now that it has left the stock.
-      const paid = costs?.map((usual, at) => {
-        const own = booked.lines.filter(({ row }) => row?.sku === items[at]!.sku)
-        return sum(own, ({ cost = 0 }) => cost) || usual
-      })
-      await PICKS.put(change, { ...pick, at: momentOf(change), costs: paid })
+      const costOf = ({ sku }: { sku: string }) =>
+        sum(booked.lines, ({ row, cost = 0 }) => (row?.sku === sku ? cost : 0))
+      await keepCosts(change, picked, items.map(costOf))
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },

@@ -1,13 +1,15 @@
 /** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
-import { round, sum } from '../../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
+import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
-import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
+import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
+import { workOn } from '../../../production/orders/own-goods'
 import { papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
@@ -20,7 +22,7 @@ import { CHAIN_ORDERS, whoSells } from '../records'
 export const missGoods: Hears['goodsLeft'] = async (
   change,
   skus,
-  { no, byHand, rel, record, bearer, date },
+  { no, byHand, rel, record, bearer, date, lines },
 ) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
@@ -44,18 +46,20 @@ export const missGoods: Hears['goodsLeft'] = async (
     const items = [...order.items]
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
-      const cost = await costOfGoods(
-        change,
-        before,
-        items.map((_, at) => (at === item ? qty : 0)),
-      )
-      const cents = await postCostOfLost(change, order_no, cost, bearer, date)
+      const only = missing.map((each, at) => (at === item ? each : 0))
+      const cost = await costOfGoods(change, before, only)
+      const cents = Math.max(0, Math.min(toCents(cost), await heldInWork(change, order_no)))
+      await postCostOfLost(change, order_no, cents, { to: bearer, date })
       const line = items[item]!
+      const goods = goodsOf(before, item, qty)
+      const work = await workOn(change, goods)
+      const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
+      if (gone) gone.cost = sum([gone.cost ?? 0, toYuan(cents)])
       const whose = bearer ? { bearer } : { rel: byHand ? rel : undefined }
       items[item] = {
         ...line,
         lost_qty: round((line.lost_qty ?? 0) + qty, 6),
-        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents }],
+        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents, work }],
       }
     }
     await storeOrder(change, { ...order, items })
@@ -82,29 +86,30 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
 async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
-    const costs: { cents: number; bearer?: string }[] = []
-    const items = order.items.map((line) => {
+    let now: ChainOrder = order
+    for (const [item, line] of order.items.entries()) {
       const lost = line.lostBy?.find((each) => each.no === no)
       const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
-      if (!lost || !most) return line
+      if (!lost || !most) continue
       const qty = Math.min(lost.qty, most)
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
-      const cost = Math.round((lost.cents * qty) / lost.qty)
-      costs.push({ cents: cost, bearer: lost.bearer })
-      const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cost }
+      const part = qty / lost.qty
+      const cents = Math.round(lost.cents * part)
+      await postCostOfLost(change, order.order_no, -cents, { to: lost.bearer, date })
+      const work = (lost.work ?? 0) * (1 - part)
+      const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cents, work }
       const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
-      return {
+      const found = {
         ...line,
         // What was made anew meanwhile is over.
         produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
         lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
         lostBy: lostBy.length ? lostBy : undefined,
       }
-    })
-    if (items.every((line, item) => line === order.items[item])) continue
-    await storeOrder(change, withProduced(order, items))
-    for (const { cents, bearer } of costs)
-      await takeBackCostOfLost(change, order.order_no, cents, date, bearer)
+      now = withProduced(now, now.items.with(item, found))
+    }
+    if (now === order) continue
+    await storeOrder(change, now)
     await settleNoticesOf(change, '订单', order.order_no)
   }
 }
@@ -151,8 +156,8 @@ export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => 
     const items = order.items.map((line) => {
       const { lostBy = [] } = line
       const own = lostBy.filter((each) => [no, papers[0].no].includes(each.no))
-      const total = (of: 'qty' | 'cents') => sum(own, (each) => each[of])
-      const goods = { qty: round(total('qty'), 6), cents: total('cents') }
+      const total = (of: 'qty' | 'cents' | 'work') => sum(own, (each) => each[of] ?? 0)
+      const goods = { qty: total('qty'), cents: total('cents'), work: total('work') }
       const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, ...goods }
       return own.length ? { ...line, lostBy: [...lostBy.filter((each) => !own.includes(each)), out] } : line
     })

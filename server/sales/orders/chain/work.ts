@@ -21,13 +21,13 @@ import { looseUnit } from '../../../../api/measures'
 import { inUnit } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
-import { dayOf, momentOf } from '../../../base/twins'
+import { dayOf } from '../../../base/twins'
 import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { asOwn } from '../../../production/orders/chained'
 import { costOfNext, withStored } from '../../../production/orders/own-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
-import { addedTo } from '../../../production/orders/progress'
+import { addedTo, keepCosts } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
 import { countMadeInChain, countRunning, openWork } from '../../../production/orders/running'
 import { bookWork } from '../../../production/work-done/book-work'
@@ -122,7 +122,6 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const isOwn = order.own || work.part
       const cost = isOwn ? await costOfNext(change, asOwn(work), qty, left) : undefined
       const batch_no = qty ? await storeGoods(change, work, goods, wh, cost) : undefined
-      const stored = cost === undefined ? undefined : withStored(work.stored, { ...goods, cost })
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty, hours }
       const line = order.items[work.item]!
@@ -136,9 +135,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const done_qty = round(work.done_qty + qty, 6)
       const taken = addedTo(work.hours, FINISHED, hours)
-      const now = { ...work, done_qty, reports: [...work.reports, report], stored, hours: taken }
-      const status = after(WO_STATES, work.status, leftOf(now) ? 'begins' : 'ends')
-      await CHAIN_WORK.put(change, { ...now, status })
+      const status = after(WO_STATES, work.status, rest(left, qty) ? 'begins' : 'ends')
+      const now = { ...work, done_qty, reports: [...work.reports, report], hours: taken, status }
+      const stored = qty ? await withStored(change, asOwn(now), goods, cost) : work.stored
+      await CHAIN_WORK.put(change, { ...now, stored })
       const produced_qty = round(line.produced_qty + qty, 6)
       if (!work.part) await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
@@ -189,8 +189,8 @@ async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, nee
     serves: { kind: 'work', no: wo_no, rest: true },
     undo: `pick ${pick.no}`,
   })
-  const costs = pick.costs?.map((usual, at) => booked.lines[at]!.cost || usual)
-  await PICKS.put(change, { ...pick, costs, at: momentOf(change) })
+  const costs = booked.lines.map(({ cost }) => cost)
+  await keepCosts(change, pick, costs)
 }
 
 const FINISHED = '完工入库'
@@ -217,7 +217,6 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   )
   const goods = goodsMadeBy(order, work, good_qty)
   const { sku, qty, unit } = goods
-  const cost = round(all * (1 - standing(papers)))
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
 
   // What was reported at the product's last step has been made all the same.
@@ -233,7 +232,6 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const now = {
     ...work,
     done_qty: made,
-    stored: work.stored && withStored(work.stored, { ...goods, qty: -qty, cost: -cost }),
     hours: right ? work.hours : addedTo(work.hours, FINISHED, -(report.hours ?? 0)),
     reports: reports.with(place!, {
       ...report,
@@ -242,7 +240,10 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
       bad_qty: right && report.bad_qty,
     }),
   }
-  await CHAIN_WORK.put(change, { ...now, status: leftOf(now) ? after(WO_STATES, status, 'reopens') : status })
+  const cost = -round(all * (1 - standing(papers)))
+  if (leftOf(now)) now.status = after(WO_STATES, status, 'reopens')
+  const stored = work.stored && (await withStored(change, asOwn(now), { ...goods, qty: -qty }, cost))
+  await CHAIN_WORK.put(change, { ...now, stored })
   const [how, what] = left ? ['已更正', `实际 ${left}`] : ['已撤回', qty]
   const text = `${no} ${work.product_name} ${what} ${unit}${left ? '' : '，请按实际数量重新完工'}`
   await notifyThoseWho(change, PLANNING, `↩ 完工登记有误，${how}`, text, '生产', no)

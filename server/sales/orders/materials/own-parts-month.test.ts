@@ -1,6 +1,7 @@
 /** A month in a factory whose devices contain modules, and these boards, which it also sells alone. */
 import { expect, test } from 'vitest'
 import type { DataOf } from '../../../../api/contract'
+import { sum } from '../../../../api/money'
 import { REASONS } from '../../../../api/purchasing/orders/rules'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
@@ -42,6 +43,21 @@ async function openFactory(company: number) {
       /** Whether the list offers to hand it to production. */
       lacks: async () =>
         (await get('/so/list')).list.find(({ id }: { id: number }) => id === order_id).makeable as boolean,
+      /** Makes some of what it lacks most: first of the boards, then of the modules. Answers what. */
+      async makeNext(most: number, hours: number) {
+        const { wos }: DataOf<'GET /so/detail'> = await get(`/so/detail?id=${order_id}`)
+        const levels = ['主板', '模块']
+        const [wo] = wos
+          .filter(({ status }) => status < 2)
+          .toSorted(
+            (a, b) => ((levels.indexOf(a.product_name) + 3) % 3) - ((levels.indexOf(b.product_name) + 3) % 3),
+          )
+        if (!wo) throw new Error('nothing to make')
+        if (wo.unissued) await post('/wo/issue', { wo_id: wo.id })
+        const good_qty = Math.min(most, wo.qty - wo.done_qty)
+        await post('/wo/finish', { wo_id: wo.id, good_qty, bad_qty: 0, hours })
+        return `${good_qty} ${wo.product_name}`
+      },
       /** Makes so many of what its open work orders are for; the spoilt ones come last. */
       async make(what: string, good_qty: number, hours?: number, bad_qty = 0) {
         const { wos }: DataOf<'GET /so/detail'> = await get(`/so/detail?id=${order_id}`)
@@ -79,7 +95,7 @@ async function openFactory(company: number) {
         })
     return named
   }
-  return { get, post, board, order, buy }
+  return { get, post, inside, chip, board, module, order, buy }
 }
 
 test('what is proposed, what lies there in the end and what each order has cost agree with a page kept by hand', async () => {
@@ -160,12 +176,12 @@ test('boards that come back are made again, and serve other products only once t
   const stock: DataOf<'GET /stock/list'> = await get('/stock/list')
   const left = stock.list.flatMap(({ name, qty }) => (qty ? [[name, qty]] : []))
   expect(Object.fromEntries(left)).toEqual({ 芯片: 5, 电阻: 50 })
-  // The sets bear the boards in them with their work, and the first order only those that it has kept.
+  // The sets bear the boards in them with their work, and the first order only those that it has kept. The first ones came back.
   const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
   expect(rows.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
-    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 1.8, 0],
-    ['主板', 20, 4 * 2.1, 0],
-    ['主板', 80, 16 * 2.1, 16 * 2.25],
+    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 2.25, 0],
+    ['主板', 20, 5 * 2.1, 0],
+    ['主板', 80, 15 * 2.1, 15 * 2.25],
   ])
 })
 
@@ -183,9 +199,66 @@ test('boards that other products take from an order cost only these, and it bear
   await boards.make('主板', 5)
   for (const each of [boards, sets]) await each.deliver()
   const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
-  expect(rows.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
-    ['主板', 20, 4 * 2.1, 0],
-    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 1.8, 0],
-    ['主板', 80, 16 * 2.1, 16 * 2.25],
-  ])
+  const borne = (prod: string) => sum(rows, (row) => (row.prod === prod ? row.material + row.operations : 0))
+  expect(borne('TV')).toBe(5 * 2.1 + 10 * 4 + 5 * 2.25)
+  expect(borne('主板')).toBeCloseTo(20 * 2.1 + 15 * 2.25, 5)
 })
+
+// In these, boards that were made for customers go into devices, too.
+test.each([5, 8])(
+  'in random month %i, the orders and the stores bear what was bought and worked, and no order that has ended changes',
+  async (month) => {
+    let seed = month * 7919
+    const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+    const company = 73_930 + month
+    const { get, post, inside, chip, board, module, order, buy } = await openFactory(company)
+    const orders: Awaited<ReturnType<typeof order>>[] = []
+    const log: string[] = []
+    let [worked, price] = [0, 2]
+    const steps = {
+      async order() {
+        const [what, qty, sold] = [['DEV', 'TV', board, module][random(4)]!, 1 + random(20), random(3)]
+        orders.push(await order(what, qty, sold && 50))
+        return `${qty} ${what}`
+      },
+      async price() {
+        const was = { price }
+        price = 1 + random(9)
+        await post('/mat/edit', { sku: chip, was, now: { price } })
+      },
+      async make(own = orders[random(orders.length)]!) {
+        await buy().catch(() => {})
+        await own.plan().catch(() => {})
+        const hours = random(6)
+        const made = await own.makeNext(1 + random(20), hours)
+        worked += hours * 45
+        return `${made} in ${hours} h`
+      },
+      deliver: (own = orders[random(orders.length)]!) => own.deliver(),
+    }
+    const kept = new Map<string, unknown>()
+    for (let step = 0; step < 60; step++) {
+      const name =
+        step < 3 ? 'order' : (['order', 'price', 'make', 'make', 'make', 'deliver'] as const)[random(6)]!
+      const done = await steps[name]().catch((refusal: Error) => `(${refusal.message})`)
+      log.push(`${name} ${typeof done === 'string' ? done : ''}`)
+      const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+      const borne = sum(rows, ({ material, operations }) => material + operations)
+      const [stored] = await inside(
+        ({ sql }) => sql<Record<'cents' | 'work', number>>`
+          select sum(cents) as cents, sum(work * (qty - made)) as work from stock_values where company = ${company}`,
+      )
+      const bought = sum(await inside((change) => PURCHASES.all(change)), (line) => line.got * line.price!)
+      expect(borne + stored!.cents / 100 + stored!.work, log.join('\n')).toBeCloseTo(bought + worked, 0)
+      const { list }: DataOf<'GET /so/list'> = await get('/so/list')
+      for (const { order_no, status } of list) {
+        const own = rows
+          .filter((row) => row.order === order_no)
+          .map((row) => [row.no, row.material, row.operations])
+        if (status === 3) expect(own, log.join('\n')).toEqual(kept.get(order_no) ?? own)
+        if (status === 3) kept.set(order_no, own)
+      }
+    }
+    expect(kept.size).toBeGreaterThan(0)
+  },
+)
