@@ -156,8 +156,10 @@ async function bookLine(
   const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = line.qty < 0 && wh !== LINE_STORE && !stays && !line.batched
-  const rows = await rowsOf(change, sku)
-  const condition = leaves ? await conditionOf(change, sku) : { batches: [], kept: [] }
+  const [rows, condition] = await Promise.all([
+    rowsOf(change, sku),
+    leaves ? conditionOf(change, sku) : { batches: [], kept: [] },
+  ])
   const [oldest] = rows
   const before = rows.find((row) => row.wh === wh)
   const known = before ?? { ...line.fresh, ...oldest, sku }
