@@ -165,16 +165,18 @@ async function claimOf({ sql, session }: InCompany, no: string) {
 const movedKey = (no: string) => `claim ${no}`
 
 /** What the vouchers of a claim and of its invoice hold as its expense, the oldest first. */
-export function costsOf({ sql, session }: InCompany, no: string) {
+export function costsOf({ sql, session: { company } }: InCompany, no: string) {
   const [own, paid] = [movedKey(no), claimKey(no)]
   return sql<{ vdate: string; code: SubjectCode; dept: string; memo: string; cents: number }>`
+    with meant as (
+      select company, id, 0 as invoice from fin_vouchers where company = ${company}
+        and (source_key between ${own} and ${`${own}!`} or source_key between ${paid} and ${`${paid}!`})
+      union all select company, voucher, id from fin_invoices where company = ${company} and number in (
+        select no from used_invoices where company = ${company} and used = ${no}))
     select vdate, code, dept, memo, cast(sum(debit) as bigint) as cents
-    from fin_vouchers as voucher join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id
-    where voucher.company = ${session.company} and debit <> 0 and code not in (${PAYABLE}, ${TAX_PAYABLE})
-      and (line.invoice in (select id from fin_invoices as invoice
-          join used_invoices as use on use.company = invoice.company and use.no = number
-          where invoice.company = ${session.company} and used = ${no})
-        or source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
+    from meant join fin_vouchers as voucher on voucher.company = meant.company and voucher.id = meant.id
+    join fin_lines as line on line.company = meant.company and line.voucher = meant.id and line.invoice = meant.invoice
+    where debit <> 0 and code not in (${PAYABLE}, ${TAX_PAYABLE})
     group by vdate, code, dept, memo having sum(debit) <> 0 order by vdate`
 }
 
