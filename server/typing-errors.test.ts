@@ -59,7 +59,7 @@ const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '', c
 /** Each begins something whose quantity is typed then. What has no paper of the store answers how it is taken back. */
 const KINDS: Record<
   string,
-  (plant: Plant, price: number) => Promise<(send: Send, qty: number) => Promise<unknown>>
+  (plant: Plant, price: number) => Promise<(send: Send, qty: number, isWrong?: boolean) => Promise<unknown>>
 > = {
   async 应收({ post }) {
     const customer = `欠款${dayText()}`
@@ -129,6 +129,10 @@ const KINDS: Record<
     async ({ wo: no, sku }) =>
     (send, qty) =>
       send('/prod/wo/pick', { no, sku, wh: 'WH-01', qty, by: '' }),
+  领错料:
+    async ({ wo: no, sku, sheet }) =>
+    (send, qty, isWrong) =>
+      send('/prod/wo/pick', { no, sku: isWrong ? sheet : sku, wh: isWrong ? 'WH-02' : 'WH-01', qty, by: '' }),
   async 退料({ dispatch, pick }, price) {
     const order = await dispatch(`支架${dayText()} ${price}`, 100)
     await pick(order, 80)
@@ -149,7 +153,9 @@ const KINDS: Record<
     await (
       await sold(plant)
     )(plant.post, 80)
-    const [{ no: order }] = await plant.get(`/wms/sent?sku=${plant.sheet}`)
+    const { no: order } = (await plant.get(`/wms/sent?sku=${plant.sheet}`)).find(
+      ({ way }: any) => way === '退货',
+    )
     return (send, qty) =>
       send('/wms/doc/book', { ...paper, kind: '入库', wh: 'WH-02', sku: plant.sheet, qty, order })
   },
@@ -180,6 +186,22 @@ async function sold({ post, sheet: sku }: Plant) {
     send('/sales/shipment/save', { ...shipment, qtyN, qty: `${qtyN} 张`, amount: 20 * qtyN })
 }
 
+/** What somebody has really found, with and without typing errors: three always lack. */
+const found = new Map<string, number>()
+async function count({ post, get, sku, sheet }: Plant, mistyped: boolean) {
+  for (const [code, wh] of [
+    [sku, 'WH-01'],
+    [sheet, 'WH-02'],
+  ] as const) {
+    const { qty: sys } = (await get('/stock/list')).list.find((row: any) => row.sku === code && row.qty)
+    if (!mistyped) found.set(code, sys - 3)
+    const { no } = (
+      await post('/wms/count/submit', { wh, by: '', lines: [{ sku: code, sys, real: found.get(code) }] })
+    ).count
+    await post('/wms/count/approve', { no })
+  }
+}
+
 async function play(company: number, seed: number, mistyped: boolean) {
   setClock(0)
   const plant = await opened(company)
@@ -204,7 +226,7 @@ async function play(company: number, seed: number, mistyped: boolean) {
     ]
     const enter = await KINDS[name]!(plant, price)
     const typed = below(2) && mistyped ? qty + wrong : qty
-    const takeBack = await enter(post, typed)
+    const takeBack = await enter(post, typed, typed !== qty)
     const [[report], [{ id, undoable }]] = [
       name === '工序报工' ? (await get('/lists/window?list=procLogs')).rows : [],
       (await get('/wms/docs')).list.filter((each: any) => each.undoable),
@@ -224,6 +246,7 @@ async function play(company: number, seed: number, mistyped: boolean) {
     // Somebody uses what has come.
     const used = 1 + below(20)
     await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: used, by: '' })
+    if (day === 9) await count(plant, mistyped)
   }
   setClock(20)
   await correctUntil(20)
@@ -270,5 +293,6 @@ expect.addEqualityTesters([
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, at) => at + 1)
 test.each(SEEDS)('at random: %i', async (seed) => {
-  expect(await play(9400 + seed, seed, true)).toEqual(await play(9700 + seed, seed, false))
+  const right = await play(9700 + seed, seed, false)
+  expect(await play(9400 + seed, seed, true)).toEqual(right)
 })

@@ -27,7 +27,7 @@ const SINCE = Date.UTC(2026, 0)
 let last = 0
 
 /** Between two ids there is room for what is entered anew later. */
-const ROOM = 16
+export const ROOM = 16
 
 /** Rises with time, differs between back ends by its last digits, and stays exact as a number. */
 export function newId() {

@@ -294,8 +294,7 @@ export async function auditFrom(
   { day = '', by = session.user, paper }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
-  // In its own month, nothing else depends on the day.
-  const past = day && (paper || day < at.slice(0, 7)) ? day : null
+  const past = day && (paper || day < at.slice(0, 10)) ? day : null
   await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
       ${past}, ${past && by}, ${paper ?? null})`

@@ -41,7 +41,8 @@ test.each(['', ', also where they were counted since'])(
       if (typed !== 0.1) await post('/mat/edit', { sku, kg: 0.1, was: {}, now: {}, twins })
       const { list } = await get(`/fin/trial?period=${months[0]}`)
       const { causes } = await get('/fin/stock/gap')
-      ends.push([await inside((change) => valueOf(change, sku)), causes, list])
+      const { qty, cents } = await inside((change) => valueOf(change, sku))
+      ends.push([{ qty, cents }, causes, list])
     }
     expect(ends[0]![0]).toMatchObject(
       counted ? { qty: 15_900, cents: 954_000 } : { qty: 16_000, cents: 960_000 },

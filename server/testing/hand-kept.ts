@@ -74,13 +74,20 @@ export async function openBooks(app: TestApp, company: number) {
     return sku as string
   }
   /** Ordered from the warehouse's supplier, and accepted. */
-  async function buy(supplier_id: number, sku: string, qty: number, price: number, wh = 'WH-02') {
+  async function buy(
+    supplier_id: number,
+    sku: string,
+    qty: number,
+    price: number,
+    wh = 'WH-02',
+    send = post,
+  ) {
     const order = { supplier_id, expect_date: dayText(), wh, items: [{ sku, qty, price }] }
     const { id, waits } = await post('/pur/order/save', order)
     if (waits) await post('/pur/order/status', { id, status: 1 })
     const line = (await inside((change) => PURCHASES.all(change))).find(({ oid }) => oid === id)!
     const arrival = { iid: line.iid, total: qty, good: qty, why: '其他', wh, loc: '' }
-    await post('/pur/receipt/create', arrival)
+    await send('/pur/receipt/create', arrival)
   }
 
   /** For what the records propose, unless somebody chooses among that. */

@@ -4,7 +4,7 @@ import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
 import { batches, demoBatches } from './stock/batches-by-hand'
 import { batchTables } from './stock/batches'
-import { counts, waitingCounts } from './documents/counts'
+import { countFollows, counts, waitingCounts } from './documents/counts'
 import { stockTheDemo } from './demo-rows'
 import { documents, handUndo } from './documents/documents'
 import { invoicedTables, valueTables } from './costs/tables'
@@ -61,5 +61,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     personLeaves: [storeDuty],
     undo: [handUndo],
     voucherGone: [reopenValues],
+    enteredAnew: [countFollows],
   },
 }

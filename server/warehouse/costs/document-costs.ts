@@ -2,6 +2,7 @@
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import type { StockDocument } from '../../../api/warehouse/stock'
+import { ROOM } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Priced } from './values'
 
@@ -82,6 +83,9 @@ export const costingOf = (
   union all select id, '', reason, order_no, record, '', at, moved, cost, priced, 0 from stock_line_uses
     where company = ${company} and sku = ${sku} and id >= ${since} and (${record} = '' or record = ${record})
   order by id`
+
+/** There, `placeAfter` finds an id below that of the paper. */
+export const placeBefore = (paper: number) => paper - ROOM / 2
 
 /** The next free id after that paper, for what is entered anew in its place. */
 export async function placeAfter({ sql, session: { company } }: InCompany, paper: number) {

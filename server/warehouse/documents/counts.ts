@@ -24,9 +24,9 @@ import { activeMembers, memberByName, membersWho } from '../../org/people'
 import { demoCounts } from '../demo'
 import { freeAtLine } from '../stock/line-store'
 import { addDocument, undoOf } from './document-log'
-import { type Booked, bookStock } from '../stock/stock'
+import { type Booked, type Booker, bookStock, type StockLine } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
-import { type Paper, putRight } from '../costs/document-costs'
+import { type Paper, placeBefore, putRight } from '../costs/document-costs'
 import { everHeld } from '../costs/values'
 import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
 
@@ -191,22 +191,48 @@ async function correctOpening(change: Acting, { sku, wh, diff, opening }: Diff):
   return { row: await stockAt(change, sku, wh), moved: diff, converted: diff }
 }
 
-/** The first count of these goods after that document, unless it was rejected. It has found what there really was. */
-export async function countedSince(
-  reading: InCompany,
-  { id, sku, wh, at }: Pick<StockDocument, 'id' | 'sku' | 'wh' | 'at'>,
-) {
+/**
+ * These goods turn out to have moved where that paper stands. Whoever has counted them since has found what there really was, so the count
+ * has missed as much less, or more.
+ */
+export async function countFollows(change: Booker, paper: number, moved: readonly StockLine[]) {
+  for (const { sku, wh, unit, qty: missed } of moved) {
+    const count = await countedSince(change, { sku, wh, id: paper })
+    if (!count) continue
+    const { no, by, at, place } = count
+    const qty = -missed
+    await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
+      as: 'count',
+      no,
+      by,
+      kind: qty > 0 ? '盘盈' : '盘亏',
+      rel: '盘点调整（之前的单据已更正）',
+      st: '已完成',
+      date: await dayInBooks(change, at),
+      place,
+    })
+  }
+}
+
+/** The first count of these goods after that document, unless it was rejected, and the place before its own document. */
+async function countedSince(reading: InCompany, { id, sku, wh }: Pick<StockDocument, 'id' | 'sku' | 'wh'>) {
   const { sql, session } = reading
-  const booked = await sql<{ no: string }>`select no from stock_docs
+  const [paper] = await sql<{ at: string }>`
+    select at from stock_docs where company = ${session.company} and id = ${id}`
+  const booked = await sql<{ id: number; no: string }>`select id, no from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
-      and kind in ${COUNTED} and qty > 0`
-  const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
-  return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
-    (count) =>
-      count?.since &&
-      count.since >= instantOf(at) &&
-      count.diffs.some((diff) => diff.sku === sku && diff.wh === wh),
+      and kind in ${COUNTED} and qty > 0 order by id`
+  if (!paper) return undefined
+  const since = instantOf(paper.at)
+  for (const { id: place, no } of booked) {
+    const count = (await STOCK_COUNTS.get(reading, no))!
+    if (count.since! >= since) return { ...count, place: placeBefore(place) }
+  }
+  const isHere = (diff: Diff) => diff.sku === sku && diff.wh === wh
+  const waiting = (await STOCK_COUNTS.open(reading)).find(
+    (count) => count.since! >= since && count.diffs.some(isHere),
   )
+  return waiting && refuse(`盘点单 ${waiting.no} 待审批。\n请主管先驳回盘点，更正后再重新盘点`)
 }
 
 async function submitted(

@@ -28,11 +28,12 @@ async function openStore(company: number) {
   const papers = async () => (await send('GET /wms/docs')).data.list
 
   /** Answers the days about which its user was asked, and the day on which it counts. `corrects` is the one that they mean. */
-  async function enter(path: string, body: object, corrects?: string) {
+  async function enter(path: string, body: Record<string, unknown>, corrects?: string) {
     const [twins, asked]: [TwinAnswers, string[]] = [{}, []]
     for (;;) {
       const reply = await send(`POST ${path}`, { ...body, twins })
-      if (reply.ok) return { asked, day: (await papers())[0]?.at.slice(5, 10), data: reply.data }
+      const own = (await papers()).find(({ qty }: any) => qty === body.qty)
+      if (reply.ok) return { asked, day: own?.at.slice(5, 10), data: reply.data }
       if (!reply.twin) throw new Error(reply.msg)
       const day = /\d\d-\d\d(?= )/.exec(reply.msg!)![0]
       asked.push(day)

@@ -6,8 +6,7 @@
 import { groupBy } from '../../../api/groups'
 import { figureText, round, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import type { StockCount } from '../../../api/warehouse/counts'
-import { COUNT_STATES, DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
+import { DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
 import { type DocumentsApi, RightQuantity } from '../../../api/warehouse/stock'
 import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
@@ -16,8 +15,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { correctCosts } from '../../finance/ledger/later-costs'
 import { batchOf, returnToBatches } from '../stock/batches'
-import { notify } from '../../messaging/notices'
-import { countedSince } from './counts'
+import { countFollows } from './counts'
 import { undoableAs, undoOf } from './document-log'
 import { forgetMoved } from '../stock/moved-lately'
 import { nameReturned } from '../stock/origins'
@@ -67,7 +65,8 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const told = (paper: Paper) => `${paper.mat} ${figureText(paper.qty)}${paper.unit}`
       if (qty) await audit(change, '更正单据', `${no} ${told(meant!)} → ${figureText(qty)}${unit}`)
       else {
-        const paper = (await isRepriced(change, all)) ? all[0]!.id : undefined
+        const isPast = day < dayText() || (await isRepriced(change, all))
+        const paper = isPast ? all[0]!.id : undefined
         await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by, paper })
       }
     },
@@ -91,11 +90,13 @@ export async function moveBack(
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
   const { summary = `撤回 ${no}` } = movement
   const lines: StockLine[] = []
+  const isBack = hadLeft(papers[0].kind)
+  const moving = wrong.map(({ sku, wh, qty, unit }) => ({ sku, wh, unit, qty: isBack ? qty : -qty }))
+  const countsFollow = (some: typeof moving) => countFollows(change, papers[0].id, some)
+  await countsFollow(moving.filter(({ qty }) => qty < 0))
   for (const [sku, own] of groupBy(wrong, (paper) => paper.sku)) {
     const [more, never] = [new Map<number, number>(), new Map<number, { moved: number; cents: number }>()]
     for (const paper of own) {
-      const count = await countedSince(change, paper)
-      if (count) await (paper.left ? keepCounted : takeBackCount)(change, paper, count, movement)
       const { id, kind, mat, wh, qty, unit, moved } = paper
       const part = 1 - standing([paper])
       const bought = movement.as === 'purchase' && (await correctDelivered(change, paper, summary))
@@ -117,8 +118,8 @@ export async function moveBack(
     lines.at(-1)!.paid = 'parts'
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
-  if (hadLeft(papers[0].kind))
-    for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
+  await countsFollow(moving.filter(({ qty }) => qty > 0))
+  if (isBack) for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   for (const { sku, wh, qty } of lines)
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
@@ -141,52 +142,6 @@ async function isRepriced({ sql, session }: InCompany, papers: readonly Paper[])
 
 const OUT = states(DOCUMENT_KINDS, 'out')
 const hadLeft = (kind: DocumentKind) => DOCUMENT_KINDS[kind].out === true
-
-/** A count has found how much there was. Once an earlier paper is put right, that has missed less, or more. */
-async function keepCounted(change: Acting, paper: Paper, count: StockCount) {
-  refuseUndecided(paper, count)
-  const { id: place, sku, wh, qty, unit } = paper
-  const { no, by, at } = count
-  await bookStock(change, [{ sku, wh, qty, unit }], {
-    as: 'count',
-    no,
-    by,
-    kind: qty > 0 ? '盘盈' : '盘亏',
-    rel: `盘点调整（${paper.no} 已更正）`,
-    st: '已完成',
-    date: await dayInBooks(change, at),
-    place,
-  })
-}
-
-const refuseUndecided = ({ mat }: Paper, { no, st }: StockCount) =>
-  COUNT_STATES[st].undecided && refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
-
-/**
- * A count has found how much there really was. Where goods had never come, it has missed them, and did so for that mistake: their
- * supplier would be owed them for ever. What has left can still come back.
- */
-async function takeBackCount(change: Acting, paper: Paper, count: StockCount, { as }: Pick<Movement, 'as'>) {
-  refuseUndecided(paper, count)
-  const { sql, session } = change
-  const { mat, sku, wh } = paper
-  const { no, byId } = count
-  const [missed] = await sql<Paper>`select * from stock_docs where company = ${session.company} and no = ${no}
-    and sku = ${sku} and wh = ${wh} and kind in ${OUT} and qty > 0`
-  if (as !== 'purchase' || !missed)
-    refuse(
-      `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n${INSTEAD[as] ?? '数量以盘点为准'}`,
-    )
-  await moveBack(change, [missed], { as: 'count' })
-  const text = `${mat} 的到货有误，${no} 的盘亏随之撤回。请登记实际到货，再盘点一次`
-  await notify(change, [session.user, byId], '📋 请重新盘点', text, '盘点', no)
-}
-
-/** How else such a mistake is put right after a count. */
-const INSTEAD: Partial<Record<Movement['as'], string>> = {
-  issue: '多领的，请把多登记的数量退料，再盘点一次',
-  sale: '应收有误的，请财务更正账单',
-}
 
 /** Its cost has been put right by then. */
 const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved }: Paper) =>

@@ -458,9 +458,9 @@ test('an arrival stays whose rejected goods are settled, and so does the return 
   await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
 })
 
-test('a count has found what there is, so nothing before it is taken back', async () => {
+test('a count has found what there is, also where something before it is taken back', async () => {
   vi.useRealTimers()
-  const { mistake, book, post, steel, figures, months } = await openFactory(++company, true)
+  const { mistake, book, post, steel, figures } = await openFactory(++company, true)
   const undo = await mistake(() => book('入库', steel, 500))
   const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 990 }] }
   const submit = async () => (await post('/wms/count/submit', count)).count.no as string
@@ -470,11 +470,14 @@ test('a count has found what there is, so nothing before it is taken back', asyn
   expect(await figures()).toEqual(before)
   await post('/wms/count/reject', { no: first, reason: '有一张单据填错' })
   await post('/wms/count/approve', { no: await submit() })
-  await expect(undo()).rejects.toThrow('库存已是实际数量')
-  // What was entered after it is.
-  on(`${months[0]}-04`)
-  const undoLater = await mistake(() => book('入库', steel, 7))
-  await undoLater()
+  await undo()
+  vi.useRealTimers()
+  const right = await openFactory(++company, false)
+  const lines = [{ sku: right.steel, sys: 1000, real: 990 }]
+  const { no } = (await right.post('/wms/count/submit', { ...count, lines })).count
+  await right.post('/wms/count/approve', { no })
+  const [{ stock, worth, gap }, other] = [await figures(), await right.figures()]
+  expect([stock, worth, gap]).toEqual([other.stock, other.worth, other.gap])
 })
 
 test('goods that never came are owed to nobody, also after a count has missed them', async () => {
@@ -482,12 +485,12 @@ test('goods that never came are owed to nobody, also after a count has missed th
   const right = await openFactory(++company, false)
   await right.buy(right.vendor, right.steel, 50, 9, 'WH-01')
   vi.useRealTimers()
-  const { mistake, buy, vendor, post, steel, figures } = await openFactory(++company, true)
+  const { mistake, buy, vendor, post, postAnew, steel, figures } = await openFactory(++company, true)
   const undo = await mistake(() => buy(vendor, steel, 500, 9, 'WH-01'))
   const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 1050 }] }
   await post('/wms/count/approve', { no: (await post('/wms/count/submit', count)).count.no })
   await undo()
-  await buy(vendor, steel, 50, 9, 'WH-01')
+  await buy(vendor, steel, 50, 9, 'WH-01', postAnew)
   const [{ stock, worth, gap, uninvoiced, books }, other] = [await figures(), await right.figures()]
   expect({ stock, worth, gap, uninvoiced, books }).toEqual({
     stock: other.stock,

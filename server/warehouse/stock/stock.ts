@@ -7,6 +7,7 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { heard } from '../../base/hears'
 import { type InCompany, nextVersion } from '../../base/lists'
 import { momentOf } from '../../base/twins'
 import { postIssue, postPurchase } from '../../finance/ledger/automatic'
@@ -33,6 +34,13 @@ import { WAREHOUSES } from '../masters/warehouses'
 
 export type { Booked, Booker, Movement, StockLine } from './movement'
 
+declare module '../../base/hears' {
+  interface Hears {
+    /** What moves now has done so where that paper stands, which was wrong. Goods that leave are told before they do. */
+    enteredAnew(change: Booker, paper: number, moved: readonly StockLine[]): Promise<unknown>
+  }
+}
+
 /**
  * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
@@ -43,6 +51,11 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const { log, post, stays }: Move = MOVES[movement.as]
   const { rel, order, date, vid = '', vendor, place = change.entry?.paper } = movement
   const { replaced, there } = await sameLately(change, lines, movement)
+  const { paper } = change.entry ?? {}
+  const counted = async (moved: readonly StockLine[]) => {
+    for (const follow of paper ? heard('enteredAnew') : []) await follow(change, paper!, moved)
+  }
+  await counted(lines.filter(({ qty }) => qty < 0))
   const settled = []
   for (const move of replaced) settled.push(await settleDocument(change, move.doc))
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
@@ -71,6 +84,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     for (const [sku, own] of placed)
       await correctCosts(change, { sku, late: new Set(own.map(({ doc }) => doc!)), summary })
   }
+  await counted(lines.filter(({ qty }) => qty > 0))
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
@@ -108,15 +122,15 @@ async function logMove(
   const costing = priced === undefined ? undefined : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
   const id = place ? await placeAfter(change, place) : newId()
+  const at = movement.date ? movement.date + timeText().slice(10) : momentOf(change)
   if (!log || isBookedByStore(row, moved, booked)) {
-    const at = movement.date ?? momentOf(change)
     if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
     return id
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo, vendor: name, summary = '', date } = movement
   const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
-  await addDocument(change, { id, ...paper })
+  await addDocument(change, { id, at, ...paper })
   if (post === postPurchase) {
     const head = { party: { id: vid, name }, summary, date }
     const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
