@@ -61,12 +61,15 @@ export interface WorkOrder {
   hours?: Record<number, number>
 }
 
-/** So much of a code, in the unit of its work order, with what its material and the work on it have cost, in yuan. */
+/**
+ * So much of a code, in the unit of its work order, with what its material and the work on it have cost, in yuan. In older versions, the
+ * work stayed with the work order.
+ */
 export interface OwnGoods {
   sku: string
   qty: number
   cost: number
-  work: number
+  work?: number
 }
 
 export interface Operation {

@@ -220,7 +220,7 @@ async function sharesKept(
   const kept = new Map<string, number>()
   for (const [line, works] of sharing) {
     const { cost = 0, back = 0 } = given.get(line) ?? {}
-    const gone = cost + sum(works, ({ stored }) => (stored ? stored.cost + stored.work : 0))
+    const gone = cost + sum(works, ({ stored }) => (stored ? stored.cost + (stored.work ?? 0) : 0))
     // What came back was made first.
     for (const { no, qty, left } of partsOf(works, back)) kept.set(no, left / (qty + left))
     const shareOf = (no: string) => kept.get(no) ?? 1

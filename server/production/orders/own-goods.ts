@@ -49,7 +49,7 @@ export async function withStored(
   const work = all && round(each * all, 6)
   const { sql, session } = change
   const moved = await inStock(change, { sku, unit, qty })
-  const [own, more] = cost === undefined ? ([0, 0] as const) : ([moved, work - before.work] as const)
+  const [own, more] = cost === undefined ? ([0, 0] as const) : ([moved, work - (before.work ?? 0)] as const)
   const alone = moved > 0 ? (each * qty) / moved : null
   await sql`update stock_values set work = case when qty > made
       then (work * (qty - made - ${own}) + ${more}) / (qty - made) else coalesce(${alone}, work) end
