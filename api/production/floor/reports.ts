@@ -32,7 +32,8 @@ export interface Report extends Required<Omit<NewReport, 'op_id' | 'hours'>> {
   status: ReportState
 }
 
-export interface ListedReport extends Report {
+/** Once it is confirmed, its good pieces are those that no earlier report holds, and `among` tells what was entered. */
+export interface ListedReport extends Report, Pick<ProcessLog, 'among'> {
   /** How many pieces the operation was planned with, and the hours that were typed. */
   plan?: number
   hours?: number

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import type { Decision } from '../../../api/production/floor/reports'
+import type { Decision, ListedReport } from '../../../api/production/floor/reports'
 import type { DutyMode } from '../../../api/production/floor/shifts'
 import {
   FIELD_RECORD_STATES,
@@ -52,6 +52,17 @@ export const hoursField = (when: () => boolean) => field.number('实际工时 h'
 
 /** Beside a quantity that counts as its step does. */
 export const inUnitOf = (unit?: string) => unit && `单位：${unit}`
+
+/** What a report has counted. A day of wiring has hours alone. */
+export function countedIn({
+  good_qty,
+  unit,
+  hours,
+  among,
+}: Pick<ListedReport, 'good_qty' | 'unit' | 'hours' | 'among'>) {
+  if (among && !good_qty) return '都已报过'
+  return good_qty || !hours ? `${fmt(good_qty)} ${unit}` : `${fmt(hours)} 小时`
+}
 
 /** What its user reads of a report that holds no pieces, as all that were entered stand in earlier ones. */
 export const allKnown = ({ no, qty, unit, among }: ProcessLog) =>

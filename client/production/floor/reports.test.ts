@@ -37,7 +37,6 @@ test('whoever confirms a report reads its plan, hours and pay, and what is odd a
   enter()
   const waiting = {
     id: 1,
-    newest: 0,
     user_name: '李小满',
     wo_no: 'WO-1',
     op_seq: 1,
@@ -68,18 +67,7 @@ test('whoever confirms a report reads its plan, hours and pay, and what is odd a
 test('a confirmed report shows only the pieces that no earlier one holds', async () => {
   openPage(screens)
   enter()
-  const log = {
-    no: 'PR-2',
-    wo: 'WO-1',
-    by: '李小满',
-    worker: 'u3',
-    step: '冲压',
-    mode: '计件' as const,
-    unit: '件',
-    date: '',
-  }
   const report = {
-    newest: 0,
     user_name: '李小满',
     wo_no: 'WO-1',
     op_seq: 1,
@@ -87,16 +75,16 @@ test('a confirmed report shows only the pieces that no earlier one holds', async
     machine: '',
     remark: '',
   }
-  const row = (id: number, qty: number) => ({
+  const row = (id: number, good_qty: number) => ({
     ...report,
     id,
     wd: '2026-11-02',
     hm: '17:00',
-    good_qty: 40,
+    good_qty,
     bad_qty: 0,
     unit: '件',
     status: '已确认' as const,
-    log: { ...log, qty, among: { entered: 40, reports: ['PR-1'] } },
+    among: { entered: 40, reports: ['PR-1'] },
   })
   answer({
     'GET /prodreport/orders': { orders: [], more: false },

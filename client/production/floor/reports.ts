@@ -31,7 +31,7 @@ import { redraw, drawPage, here, show } from '../../shell/routing/routing'
 import { firstStep } from '../orders/fields-and-marks'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { decidedTag, decisionButtons, enteredAt, hoursField, inUnitOf } from './labels'
+import { countedIn, decidedTag, decisionButtons, enteredAt, hoursField, inUnitOf } from './labels'
 import { jobKey, waitingKey } from './record-keys'
 
 interface Job {
@@ -211,7 +211,7 @@ function entryForm(
         done: '已提交，等主管确认',
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
-          sentText = `✅ ${nowHM()} 已报 ${madeIn({ good_qty, unit, hours })}${bad}，等主管确认`
+          sentText = `✅ ${nowHM()} 已报 ${countedIn({ good_qty, unit, hours })}${bad}，等主管确认`
           counts.set({ good: undefined, bad: undefined, hours: undefined })
           return redraw()
         },
@@ -226,21 +226,14 @@ function entryForm(
     </div>`
 }
 
-/** A day of wiring has hours alone. */
-const madeIn = ({ good_qty, unit, hours }: Pick<ListedReport, 'good_qty' | 'unit' | 'hours'>) =>
-  good_qty || !hours ? `${fmt(good_qty)} ${unit}` : `${fmt(hours)} 小时`
-
 function ownRow(report: ListedReport) {
-  const { id, wo_no, op_name, machine, bad_qty, status, log } = report
-  // Only what no earlier report holds counts, and is paid.
-  const among =
-    log?.among && `填报 ${fmt(log.among.entered)} ${log.unit}，已记在 ${log.among.reports.join('、')}`
-  const counted = log?.among ? (log.qty ? `${fmt(log.qty)} ${log.unit}` : '都已报过') : madeIn(report)
+  const { id, wo_no, op_name, machine, bad_qty, unit, status, log, among } = report
+  const known = among && `填报 ${fmt(among.entered)} ${unit}，已记在 ${among.reports.join('、')}`
   return row({
     key: id || log?.no,
     title: `${wo_no} · ${op_name}`,
-    text: dotted(enteredAt(report), machine || '—', among),
-    end: html`<b>${counted}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
+    text: dotted(enteredAt(report), machine || '—', known),
+    end: html`<b>${countedIn(report)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
       ${undoReport(report)}`,
   })
 }
@@ -255,7 +248,7 @@ function waitingRow(report: ListedReport) {
       // Another manager may have decided first.
       refused: redraw,
     })
-  const made = `完成 ${madeIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
+  const made = `完成 ${countedIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   const facts = dotted(
     `${wd} ${hm}`,
     made + (plan ? ` / 计划 ${fmt(plan)} ${unit}` : ''),

@@ -310,10 +310,10 @@ function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
 
 /** What users read of work that was reported on another screen. */
 export function reportedElsewhere(caller: Caller, log: ProcessLog): ListedReport {
-  const { order, wo, seq, step, qty, bad, unit, by, date, at = date } = log
+  const { order, wo, seq, step, qty, bad, unit, by, date, at = date, among } = log
   const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
   const report = { good_qty: qty, bad_qty: bad, remark: '', wd: at.slice(0, 10), hm: at.slice(11, 16) }
-  return { id: 0, ...named, ...report, status: '已确认', unit, log: loggedFor(caller, log) }
+  return { id: 0, ...named, ...report, status: '已确认', unit, among, log: loggedFor(caller, log) }
 }
 
 /** What users read of a report. */
@@ -327,22 +327,21 @@ export async function listedReport(
   const { unit = '件', ops = [], qty = 0 } = (await WORKORDERS.get(reading, report.wo_no)) ?? {}
   const inUnit = (pieces: number) => round(pieces * per, 6)
   const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
+  const log = logs.find((log) => log.report === row.id)
   return {
     ...report,
-    good_qty: inUnit(row.good_qty),
+    good_qty: log?.among ? log.qty : inUnit(row.good_qty),
+    among: log?.among,
     bad_qty: inUnit(row.bad_qty),
     // After midnight, a night's work still belongs to the evening.
     wd: demo ? row.wd : dayText(0, timeOfId(row.id)),
-    unit: row.unit || unit,
+    unit: (log?.among && log.unit) || row.unit || unit,
     plan: inUnit(ops.find(({ id }) => id === op_id)?.qty ?? qty) || undefined,
     hours: hours || undefined,
     wage: seesWagesOf(reading.session, workerId(user)) ? promised?.wage : undefined,
     doubt: doubt || undefined,
     mayWithdraw: (user === reading.session.user && REPORT_STATES[row.status].waiting) || undefined,
-    log: loggedFor(
-      reading.session,
-      logs.find((log) => log.report === row.id),
-    ),
+    log: loggedFor(reading.session, log),
   }
 }
 

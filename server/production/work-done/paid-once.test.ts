@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../../api/contract'
 import { sum } from '../../../api/money'
+import type { Report } from '../../../api/production/floor/reports'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { DAY, dayText, MINUTE, thisMonth } from '../../../api/times'
 import { entryOf } from '../../base/twins'
@@ -167,7 +168,7 @@ test('portions of what a leader has reported never land on the next order', asyn
 test('a report that waited while a leader typed others says nothing of these: whoever files them as well is asked once, and paid once', async () => {
   // What is stored later has a higher id, also after the days of the other tests.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * DAY })
-  const { orderFor, again, standing, ways } = await newPlant()
+  const { get, orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(200)
   const tell = async (way: '填报' | '工序报工', qty: number, after = MINUTE) => {
     vi.setSystemTime(Date.now() + after)
@@ -181,6 +182,9 @@ test('a report that waited while a leader typed others says nothing of these: wh
     expect.stringMatching(/陈国梁 已为 李小满 报过.*60件.*是同一批吗/),
   ])
   expect(await standing(no)).toEqual([100, 50])
+  // Its worker reads that it has counted nothing.
+  const counted = (await get('/prodreport/list', 'staff')).list.map(({ good_qty }: Report) => good_qty)
+  expect(counted.toSorted()).toEqual([0, 40, 60])
 
   // The leader has seen the worker's next pieces, and enters them before the report is confirmed.
   await tell('填报', 30)

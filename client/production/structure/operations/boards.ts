@@ -17,7 +17,7 @@ import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
-import { hoursField, inUnitOf } from '../../floor/labels'
+import { countedIn, hoursField, inUnitOf } from '../../floor/labels'
 import { waitingKey } from '../../floor/record-keys'
 import { firstStep } from '../../orders/fields-and-marks'
 import { note, subheading } from '../layout'
@@ -126,12 +126,12 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
 }
 
 function reportRow(report: ListedReport) {
-  const { id, wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
+  const { id, wo_no, op_name, user_name, wd, hm, remark, bad_qty, unit, status } = report
   const { tone, waiting } = REPORT_STATES[status]
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
-    end: twoLines(html`<b>${fmt(good_qty)} ${unit}</b>`, [
+    end: twoLines(html`<b>${countedIn(report)}</b>`, [
       bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, tone),
       ' ',
       waiting && may(PLANNING)
