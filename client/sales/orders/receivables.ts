@@ -148,11 +148,11 @@ async function editReceivable(
   const isTheirs = ({ cus }: Unbilled): boolean => cus === entry.draft.customer?.trim()
   const offered = (): Unbilled[] =>
     goods.filter((each) => isTheirs(each) || entry.draft.sent.includes(each.no))
-  /** Proposes what is worth just the amount, until somebody chooses otherwise. */
-  function propose({ sent, amount }: { sent: string[]; amount?: number }) {
+  /** Proposes what is worth just the amount, first the shipment that is named, until somebody chooses otherwise. */
+  function propose({ sent, amount, order_no }: { sent: string[]; amount?: number; order_no?: string }) {
     if (known.sent || !saysSame(sent, proposed)) return
     const own = goods.filter(isTheirs)
-    const ways = [own, ...own.map((each) => [each])]
+    const ways = [own.filter(({ no }) => no === order_no), own, ...own.map((each) => [each])]
     proposed = (ways.find((way) => sum(way, (each) => each.amount) === amount) ?? []).map(({ no }) => no)
     if (!saysSame(sent, proposed)) entry.set({ sent: proposed })
   }

@@ -14,7 +14,8 @@ import {
 } from '../../../api/finance/ledger/subjects'
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { isSame } from '../../base/twins'
 import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
@@ -108,12 +109,23 @@ export async function balancesByParty(reading: InCompany, code: SubjectCode, per
   return parties
 }
 
-/** The customer whose bill of exchange over this amount is handed on: one who has given just as much, else the first. */
-export async function drawerOf(reading: InCompany, amount: number) {
-  const given = [...(await balancesByParty(reading, BILLS_HELD)).values()]
+/** The customer whose bill of exchange over this amount is handed on. Where it may be anybody's, only the user knows. */
+export async function drawerOf(change: Acting, amount: number) {
+  const given = [...(await balancesByParty(change, BILLS_HELD)).values()]
   const held = given.filter(({ end }) => end >= toCents(amount))
-  const { ids: [id] = [], name = '' } = held.find(({ end }) => end === toCents(amount)) ?? held[0] ?? {}
-  return { id, name }
+  for (const {
+    ids: [id = ''],
+    name,
+  } of held) {
+    const asked = {
+      id: `drawer ${name}`,
+      question: `背书的是 ${name} 给的票据吗？`,
+      same: '是',
+      other: '不是',
+    }
+    if (held.length === 1 || (await isSame(change, { ...asked, again: true }))) return { id, name }
+  }
+  return { id: '', name: '' }
 }
 
 /**

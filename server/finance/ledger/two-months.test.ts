@@ -186,7 +186,13 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
     amt: 500,
     invoice: lidInvoice,
   })
-  await post('/pur/pay/confirm', { ...transfer, way: '票据背书', no: endorsed, cash: 600 })
+  // Another customer has given one, too.
+  await post('/sales/payment/save', { ...ahead, party: await books.customer('河西泵业') })
+  keep(second, { 1121: 600, 2203: -600 })
+  const endorse = (twins: object) =>
+    post('/pur/pay/confirm', { ...transfer, way: '票据背书', no: endorsed, cash: 600, twins })
+  await expect(endorse({ 'drawer 北岸机械': 'other' })).rejects.toThrow('背书的是 河西泵业 给的票据吗')
+  await endorse({ 'drawer 北岸机械': 'same' })
   keep(second, { 2202: 500, 1403: 100, 1121: -600 })
   await invoice(lidInvoice.no, '南坡五金', 530.97, 69.03)
   keep(second, { 2221: 69.03, 1403: -69.03 })
@@ -207,7 +213,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
     { name: '远山包装', end: 0 },
     { name: '南坡五金', end: 0 },
   ])
-  expect(await partsOf('1121')).toMatchObject([{ name: '北岸机械', end: 0 }])
+  expect(await partsOf('1121')).toMatchObject([{ name: '北岸机械', end: 0 }, { end: 600 }])
   expect(await partsOf('1221')).toMatchObject([{ name: '陈国梁', end: 0 }])
   // Each question was answered by what it was; none was asked in vain.
   expect(await inside(({ sql }) => sql`select id from told_apart where company = ${company}`)).toEqual([])

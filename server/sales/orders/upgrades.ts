@@ -12,6 +12,7 @@ import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/row
 import { CUSTOMERS } from '../customers/parties'
 import type { Bill } from './receivables/bill-rows'
 import { writeOff } from './receivables/receipts'
+import { unbilledGoods } from './receivables/unbilled'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
@@ -93,21 +94,19 @@ export const billsOfShipments: Upgrade = async (change) => {
 /** Shipments without an order say which receivables are for them: those that were typed for their customer since their month. */
 export const billsOfShipmentsAlone: Upgrade = async (change) => {
   const { sql, session } = change
-  const typed = await sql<Bill>`select * from receivables
-    where company = ${session.company} and party <> '' and typed_by <> '' order by id`
-  const bills = groupBy(typed, ({ party }) => party)
-  await renewRows(change, SHIPMENTS, (shipment) => {
-    const { order, party = '', at, amount, qtyN, back = 0 } = shipment
-    let left = order ? 0 : toCents(amount * (1 - back / (qtyN || 1)))
+  const bills = await sql<Bill>`select * from receivables
+    where company = ${session.company} and typed_by <> '' order by id`
+  for (const { no, party, at, amount } of await unbilledGoods(change)) {
+    let left = toCents(amount)
     const billed: Shipment['billed'] = {}
-    for (const bill of bills.get(party) ?? []) {
-      const part = bill.bill_date && bill.bill_date < at.slice(0, 7) ? 0 : Math.min(left, bill.amount)
+    for (const bill of bills.filter((each) => each.party === party)) {
+      const part = (bill.bill_date || at) < at.slice(0, 7) ? 0 : Math.min(left, bill.amount)
       if (part) billed[bill.id] = toYuan(part)
       bill.amount -= part
       left -= part
     }
-    return Object.keys(billed).length ? { ...shipment, billed } : undefined
-  })
+    await SHIPMENTS.put(change, { ...(await SHIPMENTS.get(change, no))!, billed })
+  }
 }
 
 /** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */
