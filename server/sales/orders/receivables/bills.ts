@@ -17,7 +17,7 @@ import { changeEarned } from '../chain/store'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
 import { awaitGoods } from './invoices'
-import { giveBack, payAnew, payInstead, useAdvances } from './receipts'
+import { giveBack, payAnew, payEarlier, payInstead, useAdvances } from './receipts'
 
 /**
  * Bills a delivery. The books have it on the day of the bill, too, unless another `date` is given. `rest`
@@ -145,6 +145,7 @@ export async function changeBill(
   const since = before && (day ?? dayText())
   if (payer && before.receipted > paid) {
     await giveBack(change, before, before.receipted - paid, day)
+    if (day) await payEarlier(change, payer)
     await useAdvances(change, payer, since)
   }
   if (!after) return

@@ -1,15 +1,19 @@
 /** A customer's payment. It settles the bills of the orders that its note names, or else what was due first. */
 import { round, roundedYuan, toYuan, yuan } from '../../../../api/money'
+import { exceeds } from '../../../../api/purchasing/amounts'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../../api/sales/orders/duties'
 import { dayText } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
-import { type Endpoints, refuse } from '../../../base/endpoints'
+import { audit, type Endpoints, refuse } from '../../../base/endpoints'
+import { dayOf } from '../../../base/twins'
+import { postRefund, receiptKey } from '../../../finance/ledger/receipt-vouchers'
+import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { receivablesOf } from './bill-rows'
-import { bookPayment, keepPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
-import { customerOf } from '../records'
+import { bookPayment, newNumber, partyOf, paymentOf, takeBackPayment, useAdvances } from './receipts'
+import { addToTotals, customerOf, PAYMENTS } from '../records'
 
 export const payments: Endpoints<
   Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'keep' | 'refund'}`>
@@ -51,7 +55,13 @@ export const payments: Endpoints<
   'POST /sales/payment/keep': {
     right: RECEIVING,
     body: ByPayment,
-    run: (change) => keepPayment(change, change.body.no),
+    async run(change) {
+      const { goesBack: _, ...payment } = await paymentOf(change, change.body.no)
+      await PAYMENTS.put(change, payment)
+      await settleNoticesOf(change, '应收', payment.no)
+      await useAdvances(change, payment.party)
+      await audit(change, '预收款留用', `${payment.no} ${payment.cus} ${yuan(payment.advance)}`)
+    },
   },
 
   'POST /sales/payment/refund': {
@@ -61,6 +71,22 @@ export const payments: Endpoints<
       const { advance } = await paymentOf(change, change.body.no)
       return { advance, why: `这笔回款多收的金额已变为 ${yuan(advance)}` }
     },
-    run: (change) => refundPayment(change, change.body),
+    async run(change) {
+      const { no, amount, way } = change.body
+      const payment = await paymentOf(change, no)
+      const { party, cus, advance } = payment
+      if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
+      if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
+      await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
+      await settleNoticesOf(change, '应收', no)
+      const refund = await newNumber(change)
+      const paid = { party, cus, amount: -amount, advance: 0, way, at: dayOf(change) }
+      const told = { by: change.session.name, note: `退款 ${no}`, refunds: no }
+      await PAYMENTS.put(change, { ...paid, ...told, no: refund })
+      await addToTotals(change, party, { back: -amount })
+      const head = { key: receiptKey(refund), summary: `退款 ${refund} ${cus}`, party: partyOf(payment) }
+      await postRefund(change, { ...head, amount, way })
+      await audit(change, '退款', `${refund} ${cus} ${roundedYuan(amount)}`)
+    },
   },
 }

@@ -49,7 +49,7 @@ async function play(company: number, seed: number, isMistyped: boolean) {
   for (const day of ['04', '06', '08', '10']) await deal(`${months[0]}-${day}`)
   const all = await bills()
   const { id, amount: cents } = all[upTo(all.length) - 1]!
-  const [amount, less] = [cents / 100, 10 * upTo(cents / 1000 - 1)]
+  const [amount, less] = [cents / 100, 10 * upTo(cents / 1000 - 1) * (upTo(2) === 1 ? 1 : -1)]
   if (isMistyped) await correct(id, amount, amount - less)
   for (const day of ['14', '20', '26']) await deal(`${months[0]}-${day}`)
   for (const day of ['02', '03']) await deal(`${months[1]}-${day}`)

@@ -1,7 +1,6 @@
 /** What customers have paid, and the bills that it settles. Only money for an order in hand waits while other bills are open. */
 import { LOSS, RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/money'
-import { exceeds } from '../../../../api/purchasing/amounts'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Payment } from '../../../../api/sales/orders/desk'
@@ -15,14 +14,13 @@ import {
   lossOf,
   postReceipt,
   postRecovered,
-  postRefund,
   postUsedAdvance,
   receiptKey,
 } from '../../../finance/ledger/receipt-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draft'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
-import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import { notifyThoseWho } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
@@ -63,7 +61,7 @@ export async function bookPayment(
   return PAYMENTS.put(change, payment)
 }
 
-const newNumber = (change: InCompany) => PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+export const newNumber = (change: InCompany) => PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
 
 /** What a customer's money may be for: their open bills in the order in which they are due, and the numbers of their open orders. */
 const awaitingMoney = async (reading: InCompany, { party, cus }: Pick<Payment, 'party' | 'cus'>) => ({
@@ -211,13 +209,39 @@ export async function payAnew(
         const [first] = paidBy(payment, { bills: [bill, other].toSorted(byDueDay), orders })
         if (!cents || payment.bill || first !== bill || !isPaid(payment)) continue
         left -= cents
-        await payBill(change, await billOf(change, other.id), -cents)
-        await PAYMENTS.put(change, taken(payment, other.id, -cents))
-        const date = await dayInBooks(change, latest(payment.at, other.bill_date))
-        await postNewAdvance(change, payment, { amount: toYuan(cents), date })
+        await setFree(change, payment.no, other.id, cents)
       }
   }
   await useAdvances(change, party, since)
+}
+
+/** So many cents of a payment are an advance again since the day on which they had settled a bill. */
+async function setFree(change: InCompany, no: string, id: number, cents: number) {
+  const [payment, bill] = [await paymentOf(change, no), await billOf(change, id)]
+  await payBill(change, bill, -cents)
+  await PAYMENTS.put(change, taken(payment, id, -cents))
+  const date = await dayInBooks(change, latest(payment.at, bill.bill_date))
+  await postNewAdvance(change, payment, { amount: toYuan(cents), date })
+}
+
+/** Bills that were paid with later money are paid with what was free before, as they would have been. */
+export async function payEarlier(change: InCompany, party: string) {
+  const { orders } = await awaitingMoney(change, { party, cus: '' })
+  const numbers = (await PAYMENTS.all(change, { of: party })).map(({ no }) => no)
+  for (const [at, no] of numbers.entries()) {
+    const early = await paymentOf(change, no)
+    let left = isFree(early) ? toCents(early.advance) : 0
+    for (const later of left ? numbers.slice(at + 1) : []) {
+      const { settled = {}, bill, ...payment } = await paymentOf(change, later)
+      if (bill || !isPaid(payment)) continue
+      for (const [id, part = 0] of Object.entries(settled)) {
+        const cents = Math.min(left, part)
+        if (!cents || !paidBy(early, { bills: [await billOf(change, Number(id))], orders }).length) continue
+        left -= cents
+        await setFree(change, later, Number(id), cents)
+      }
+    }
+  }
 }
 
 const dueDay = ({ due_date, bill_date }: Bill) => due_date || bill_date
@@ -225,42 +249,6 @@ const byDueDay = (one: Bill, other: Bill) =>
   dueDay(one).localeCompare(dueDay(other)) ||
   one.bill_date.localeCompare(other.bill_date) ||
   one.id - other.id
-
-/** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
-export async function refundPayment(
-  change: Acting,
-  { no, amount, way }: Pick<Payment, 'no' | 'amount' | 'way'>,
-) {
-  const payment = await paymentOf(change, no)
-  const { party, cus, advance } = payment
-  if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
-  if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-  const refund = await newNumber(change)
-  await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
-  await settleNoticesOf(change, '应收', no)
-  await PAYMENTS.put(change, {
-    no: refund,
-    party,
-    cus,
-    amount: -amount,
-    advance: 0,
-    way,
-    at: dayOf(change),
-    by: change.session.name,
-    note: `退款 ${no}`,
-    refunds: no,
-  })
-  await addToTotals(change, party, { back: -amount })
-  const summary = `退款 ${refund} ${cus}`
-  await postRefund(change, {
-    key: receiptKey(refund),
-    amount,
-    way,
-    summary,
-    party: partyOf(payment),
-  })
-  await audit(change, '退款', `${refund} ${cus} ${roundedYuan(amount)}`)
-}
 
 export async function paymentOf(reading: InCompany, no: string) {
   return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
@@ -277,7 +265,7 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
 }
 
 /** Under whose name the ledger holds it. */
-const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
+export const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /** Of which payments so many cents of a bill are, the newest first. */
 async function paidWith(reading: InCompany, { id, party, receipted }: Bill, cents = receipted) {
@@ -374,15 +362,6 @@ export async function useRest(
     await notifyThoseWho(change, BOOKKEEPING, '💸 预收款待退', text, '应收', payment.no)
   }
   await useAdvances(change, party, dayOf(change))
-}
-
-/** It pays for the customer's other goods after all. */
-export async function keepPayment(change: Acting, no: string) {
-  const { goesBack: _, ...payment } = await paymentOf(change, no)
-  await PAYMENTS.put(change, payment)
-  await settleNoticesOf(change, '应收', no)
-  await useAdvances(change, payment.party)
-  await audit(change, '预收款留用', `${no} ${payment.cus} ${yuan(payment.advance)}`)
 }
 
 const openCents = ({ amount, received }: Bill) => amount - received
