@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Editing, Saving, Text } from '../../schemas'
 import type { Flow } from '../model'
 import type { Who } from '../../org/who'
-import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './parts'
+import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './schemas'
 
 /** A flow as somebody saved it. */
 export interface Snapshot extends Pick<Flow, 'nodes' | 'readers' | 'ccs' | 'limit'> {

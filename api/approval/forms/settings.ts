@@ -1,7 +1,7 @@
 /** What the free designer's tabs "权限设置" and "高级" hold. */
 import type { Static } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
-import { Exact, YesOrNo, ListOf, Members, People } from './parts'
+import { Exact, YesOrNo, ListOf, Members, People } from './schemas'
 
 /** A department among `members` is named "🏢 " and its name. */
 const PermissionGroup = Exact(

@@ -1,7 +1,7 @@
 /** The requests that change templates, and the one that says who may. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Filled, OneOf } from '../../schemas'
-import { Fields, FormField, Hours, Label, ListOf, Nodes, People, Rev, TemplateName } from './parts'
+import { Fields, FormField, Hours, Label, ListOf, Nodes, People, Rev, TemplateName } from './schemas'
 import { TemplateSettings } from './settings'
 
 const id = Filled('模板')

@@ -13,7 +13,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
-import { bars, RECORDING, small } from '../pieces'
+import { bars, RECORDING, small } from '../actions-and-people'
 
 export function vEnergy() {
   return service({

@@ -18,7 +18,7 @@ import { backTo, redraw } from '../../shell/routing/routing'
 import { takeBack } from '../../shell/requests/taking-back'
 import { gradeOf } from '../devices/figures'
 import { DEVICES } from '../devices/records'
-import { bars, RECORDING, sizesOf, small } from '../pieces'
+import { bars, RECORDING, sizesOf, small } from '../actions-and-people'
 
 export function vOEE() {
   return service({

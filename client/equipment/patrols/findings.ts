@@ -16,7 +16,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { act } from '../pieces'
+import { act } from '../actions-and-people'
 import { MANAGING, TO_TASKS, whereText } from './patrol-places'
 
 const ordersReach = reach()

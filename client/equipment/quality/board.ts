@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, chosenHere, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
-import { bars, sizesOf } from '../pieces'
+import { bars, sizesOf } from '../actions-and-people'
 
 export function vAIQC() {
   const view = chosenHere({ month: '' })

@@ -15,7 +15,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw } from '../../../shell/routing/routing'
 import { onReload } from '../../../shell/storage/lists'
-import { act } from '../../pieces'
+import { act } from '../../actions-and-people'
 import { toHome } from '../device-notes'
 import { FAULT_KNOWLEDGE } from '../records'
 
