@@ -57,8 +57,8 @@ export const transfers: Endpoints<TransfersApi> = {
       })
       // Others may be recalled while these wait.
       const leaving = { wh: fromWh, qty, left: round(held - qty, 6), areThese: qty === kept || undefined }
-      const own = to.bad ? await keptLeave(change, bad, row, leaving, transfer.no) : []
-      await goodsFollow(change, sku, transfer.no, own)
+      if (to.bad) await keptLeave(change, bad, row, leaving, transfer.no)
+      await goodsFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(

@@ -2,14 +2,14 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
-import { type Drawn, drawBatches, moveBatches, receiveBatch, takeOffBatch } from './batches'
+import { drawBatches, type Leaving, moveBatches, receiveBatch, takeOffBatch } from './batches'
 import { UNKNOWN_ORIGIN, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { shelvesOf } from './shelves'
 import { rowsOf } from './rows'
 import type { Booker, Movement, StockLine } from './movement'
 
 /** What a line has moved, in the unit in which its batches are kept. */
-interface Moved extends Drawn {
+interface Moved extends Pick<Leaving, 'held' | 'usable' | 'bad'> {
   name: string
   qty: number
   /** The goods stay the company's. */
@@ -67,10 +67,10 @@ async function noteOrigin(
 
 /**
  * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
- * transfer that carries them, where it is known. The `bad` batches are those that an inspection had kept.
+ * transfer that carries them.
  */
-export async function goodsFollow(change: InCompany, sku: string, to?: string, bad?: readonly string[]) {
+export async function goodsFollow(change: InCompany, sku: string, to: string) {
   const shelves = await shelvesOf(change, await rowsOf(change, sku))
-  await moveBatches(change, sku, shelves, to, bad)
+  await moveBatches(change, sku, shelves, to)
   await moveOrigins(change, sku, shelves, to)
 }

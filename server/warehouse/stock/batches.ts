@@ -14,6 +14,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { isSame } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
+import { keptOf } from './kept'
 import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './rows'
 import { MATERIALS } from '../masters/materials'
@@ -112,19 +113,15 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
   return { cost: round(cost), avg_price: round(cost / wanted, 4), used }
 }
 
-/** The batches from which some goods may have left. */
-export interface Drawn {
-  held: readonly HeldBatch[]
-  /** How many of the goods there weren't spoilt. */
-  usable: number
-  /** The batches of those that an inspection had kept, and that have left now. */
-  bad: readonly string[]
-}
-
-interface Leaving extends Drawn, Cause {
+export interface Leaving extends Cause {
   qty: number
   wh: string
   batch?: number
+  /** The batches from which they may have left, and how many of the goods there weren't spoilt. */
+  held: readonly HeldBatch[]
+  usable: number
+  /** The batches of those that an inspection had kept. */
+  bad: readonly string[]
 }
 
 /**
@@ -154,15 +151,13 @@ function names(text: string, no: string) {
   return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
 }
 
-/** After goods have changed their warehouse, the `bad` batches, or the first that one can't hold any more, lie in another. */
-export async function moveBatches(
-  change: InCompany,
-  sku: string,
-  shelves: readonly Shelf[],
-  to?: string,
-  bad: readonly string[] = [],
-) {
+/**
+ * After goods have changed their warehouse, the first batches that one can't hold any more lie in another. Those that an inspection had
+ * kept go first.
+ */
+export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to: string) {
   const held = await batchesOf(change, sku)
+  const bad = (await keptOf(change, sku, to)).map(({ batch_no }) => batch_no)
   const inTurn = held.toSorted((a, b) => Number(bad.includes(b.batch_no)) - Number(bad.includes(a.batch_no)))
   for (const { each, shelf } of displaced(inTurn, shelves, to)) await movePart(change, each, held, shelf)
 }

@@ -152,7 +152,7 @@ test('after any road, documents explain each store, batches fit into it, and the
     inside(async (change) => {
       const lines = [{ wh: from, qty: -qty }, { wh: to, qty }] // prettier-ignore
       await bookStock(change, lines.map((line) => ({ sku: 'M', ...line })), { as: 'transit', rel: '' }) // prettier-ignore
-      await goodsFollow(change, 'M')
+      await goodsFollow(change, 'M', to)
       carried[from]! -= qty
       carried[to]! += qty
     })

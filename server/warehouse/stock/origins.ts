@@ -108,7 +108,7 @@ export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, us
 }
 
 /** Goods that were carried to another store lie there, those without a batch before the others. */
-export async function moveOrigins(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
+export async function moveOrigins(change: InCompany, sku: string, shelves: readonly Shelf[], to: string) {
   const left = inFront(await leftOf(change, sku), ({ batch_no }) => !batch_no)
   for (const { each, shelf } of displaced(left, shelves, to))
     for (const part of await takeFrom(change, [each], shelf.qty))

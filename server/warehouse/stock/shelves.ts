@@ -30,23 +30,22 @@ export const stored = async (reading: InCompany, rows: readonly StockRow[]) =>
 
 /**
  * After goods have changed their warehouse, the first of the `held` ones that it can't hold any more lie in the warehouse
- * `to`, or where there is room if nobody knows where they went. Whoever asks moves each part before the next one.
+ * `to`. Whoever asks moves each part before the next one.
  */
 export function* displaced<Each extends { wh: string; qty: number }>(
   held: readonly Each[],
   shelves: readonly Shelf[],
-  to?: string,
+  to: string,
 ) {
   const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
   const fill = (wh: string, qty: number) => room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
   for (const { wh, qty } of held) if (wh) fill(wh, qty)
-  const open = shelves.filter(({ wh }) => !to || wh === to)
-  for (const each of held)
-    for (const shelf of open) {
-      const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(shelf.wh)!)
-      if (qty <= 0) continue
-      fill(each.wh, -qty)
-      fill(shelf.wh, qty)
-      yield { each, shelf: { ...shelf, qty } }
-    }
+  const shelf = shelves.find(({ wh }) => wh === to)
+  for (const each of shelf ? held : []) {
+    const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(to)!)
+    if (qty <= 0) continue
+    fill(each.wh, -qty)
+    fill(to, qty)
+    yield { each, shelf: { ...shelf!, qty } }
+  }
 }
