@@ -212,6 +212,16 @@ test('goods that went back may have several red invoices, and one without such g
   expect(await offer()).toMatchObject({ chosen: 'ask', isSure: false })
 })
 
+test('an invoice that costs just as much as goods of which some went back before it is not sure to be for all', async () => {
+  const { sku, steel, enter, offer, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 210, 44)
+  const { no } = (await inside((change) => PURCHASES.all(change)))[0]!
+  const back = { kind: '出库', sku, qty: 10, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  await enter(9240)
+  expect(await offer()).toMatchObject({ chosen: expect.stringMatching(/^goods \d+$/), isSure: false })
+})
+
 test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
   const { sku, steel, enter, book, get, ...books } = await opened()
   await books.buy(steel, sku, 100, 10)

@@ -124,7 +124,7 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   ]
 }
 
-/** Neighbours whose sum comes nearest to the total, and whether no others come as near. */
+/** Neighbours whose sum comes nearest to the total, and whether it can be no others. */
 function nearest(all: readonly OpenItem[], total: number) {
   let best = { gap: Infinity, start: 0, end: 0, isOnly: true }
   for (const start of all.keys()) {
@@ -136,7 +136,10 @@ function nearest(all: readonly OpenItem[], total: number) {
       else if (gap === best.gap) best.isOnly = false
     }
   }
-  return { ...best, items: all.slice(best.start, best.end) }
+  const items = all.slice(best.start, best.end)
+  // What went back before an invoice may have lowered it, though it costs just as much as what came.
+  const isWhole = total < 0 || all.every((item) => item.cents > 0 || items.includes(item))
+  return { items, isOnly: best.isOnly && isWhole }
 }
 
 /** An invoice may tell another price than the order, or be for a part of the goods. */
@@ -148,19 +151,11 @@ function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Pur
   const more = total - costOf(items)
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const isLikely = Math.abs(more) <= Math.abs(total) * MUCH
-  const whole = {
-    key: `goods ${keys}`,
-    text: text + price,
-    items,
-    isLikely,
-    isSure: isOnly && !more,
-    bookedOn,
-  }
+  const isSure = isOnly && !more
+  const whole = { key: `goods ${keys}`, text: text + price, items, isLikely, isSure, bookedOn }
   if (more * total >= 0) return [whole]
-  const costs = takenInTurn(
-    total,
-    items.map(({ cents }) => cents),
-  )
+  const prices = items.map(({ cents }) => cents)
+  const costs = takenInTurn(total, prices)
   const cut = items.map((item, at) => ({ ...item, cents: costs[at]! }))
   const rest = `${text}，其余 ${inYuan(more)} 另开票`
   return [whole, { key: `part ${keys}`, text: rest, items: cut, isLikely: true, bookedOn }]
