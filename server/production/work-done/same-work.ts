@@ -141,18 +141,16 @@ async function likelyLogs(
   const since = { step: key, worker: by.id, id: firstIdAt(instantOf(isLate ? on : told) - LATELY) }
   const lately = by.id ? await reportsSince(reading, since) : []
   const isOwn = isBy({ filedBy, road })
-  // What this user has entered since for any order was told apart from the others.
-  const isTold = (log: ProcessLog) => isOwn(log) && !log.among
-  const isOfThen = (log: ProcessLog) =>
-    corrects ? corrects.among!.reports.includes(log.no) : log.date === on && !isTold(log)
+  const isOther = (log: ProcessLog) => !isOwn(log) && wo !== undefined && wo !== orderOf(log)
+  if (corrects) return lately.filter((log) => !isOther(log) || corrects.among!.reports.includes(log.no))
+  // Tickets of an earlier day come in any order, so none tells the others apart.
+  const isOfThen = (log: ProcessLog) => log.date === on && (log.among || !isOwn(log))
   const logs = isLate && !report ? lately.filter(isOfThen) : lately
-  const isOther = (log: ProcessLog) => wo !== undefined && wo !== orderOf(log)
-  if (corrects) return logs.filter((log) => !isOther(log) || corrects.among!.reports.includes(log.no))
   // Once an order is full, forms propose the next one. One that takes pieces still was there to be chosen.
   const open =
     at && dispatch?.of !== 'step' && logs.some(isOther) ? await allOrdersAt(reading, at) : undefined
   const isProposed = (log: ProcessLog) => open && !open.some(({ wo }) => wo === orderOf(log))
-  return logs.filter((log) => !isOther(log) || isProposed(log) || isTold(log))
+  return logs.filter((log) => !isOther(log) || isProposed(log))
 }
 
 /**
