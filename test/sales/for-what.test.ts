@@ -1,6 +1,7 @@
 /** A machine builder's accountant keeps a deposit apart from an older debt, and gives it back where the machine isn't built. */
 import { expect, test } from 'vitest'
 import { ROLE_TEMPLATES } from '../../api/org/role-templates'
+import { material } from '../../server/testing/materials'
 import { fill, openHouse, press, sees, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 
@@ -101,4 +102,35 @@ test('one invoice for the month is for all deliveries, also for the last one, an
   await press(phone, '补记凭证')
   await tapInSheet(phone, '确定')
   await sees(phone, '已补记 1 笔应收')
+})
+
+test('goods that left without an order wait for their own bill, whatever else is billed of the same amount', async () => {
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await boss.send('POST /bizdata/customer/save', { ...blank, n: '北岸机械' })
+  const { sku } = await boss.send('POST /mat/save', material({ name: '配电箱', unit: '台', price: 0 }))
+  const paper = { kind: '入库', sku, qty: 10, wh: 'WH-02', loc: '', rel: '', by: '', order: '' } as const
+  await boss.send('POST /wms/doc/book', paper)
+  for (const qtyN of [7, 2]) {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 台`, amount: qtyN * 100 }
+    const sent = { party, order: '', ...goods, carrier: '', st: '已发货', seen: { newest: 0 } } as const
+    await boss.send('POST /sales/shipment/save', sent)
+  }
+  const phone = await accountant.open('fn=vAR', { theme: 'dark' })
+  await sees(phone, '已发货，还没有登记应收')
+  await press(phone, '+ 应收单')
+  await fill(phone, { 客户: '北岸机械', 应收金额: '700' })
+  const goods = phone.locator('dialog .chip', { hasText: '7 台' })
+  await expect.poll(() => goods.locator('input').isChecked()).toBe(true)
+  await goods.click()
+  await tapInSheet(phone, '保存')
+  await sees(phone, '已保存')
+
+  const desk = await accountant.open('fn=vAR', { size: 'desktop' })
+  await press(desk, '登记应收')
+  await fill(desk, { 应收金额: '880' })
+  await tapInSheet(desk, '保存')
+  await sees(desk, '余下的以后再登记吗')
+  await tapInSheet(desk, '不再收')
+  await sees(desk, '已保存')
+  expect(await boss.send('GET /fin/unbilled')).toEqual([])
 })

@@ -13,19 +13,20 @@ import { toCents } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
+import { departmentId } from '../../org/department-ids'
 
 const { year } = DEMO_CALENDAR
 const [boss, supervisor, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]
 const seller = { id: 0, name: DEMO_STAFF.sales }
 const accountant = { id: 0, name: DEMO_STAFF.accountant }
 
-// The departments and items get their ids once both are there.
-const PAPER = { deptId: 0, itemId: 0, dept: '印刷车间', item: '原辅材料' }
-const REPAIRS = { deptId: 0, itemId: 0, dept: '印刷车间', item: '设备维修' }
-const GLUE = { deptId: 0, itemId: 0, dept: '后道车间', item: '原辅材料' }
-const TRAVEL = { deptId: 0, itemId: 0, dept: '销售部', item: '差旅招待' }
-const OFFICE = { deptId: 0, itemId: 0, dept: '总经办', item: '办公费用' }
-const FREIGHT = { deptId: 0, itemId: 0, dept: '物流部', item: '运输费用' }
+// The departments get their ids once they are there.
+const PAPER = { deptId: 0, itemId: 1, dept: '印刷车间', item: '原辅材料' }
+const REPAIRS = { deptId: 0, itemId: 2, dept: '印刷车间', item: '设备维修' }
+const GLUE = { deptId: 0, itemId: 1, dept: '后道车间', item: '原辅材料' }
+const TRAVEL = { deptId: 0, itemId: 3, dept: '销售部', item: '差旅招待' }
+const OFFICE = { deptId: 0, itemId: 4, dept: '总经办', item: '办公费用' }
+const FREIGHT = { deptId: 0, itemId: 5, dept: '物流部', item: '运输费用' }
 
 const daysAgo = (days: number) => `${dayText(-days)} 10:20:00`
 
@@ -55,7 +56,8 @@ export const demoLog = (): (BudgetChange & Placed)[] => [
 ]
 
 export function demoCarries(): (Carry & { itemId: number })[] {
-  const carry = { itemId: 0, item: OFFICE.item, year, fromM: 10, toM: 11, amt: 600, memo: '10月结余结转11月' }
+  const { item, itemId } = OFFICE
+  const carry = { item, itemId, year, fromM: 10, toM: 11, amt: 600, memo: '10月结余结转11月' }
   return [{ ...carry, id: monthly('CT')(1), by: boss.name, at: daysAgo(20) }]
 }
 
@@ -90,9 +92,10 @@ export async function demoExpenses({ sql }: Change) {
     [TRAVEL, 2380, seller, '拜访客户高铁票及住宿', 2, '待审批'],
     [GLUE, 540, worker, '补购打包带与护角', 1, '待审批'],
   ] as const
-  for (const [at, [{ dept, item }, amt, by, memo, days, st]] of rows.entries()) {
-    await sql`insert into expense_claims (company, id, no, date, dept, item, cents, by_id, by_name, memo, st, passed_on)
-      values (${DEMO_COMPANY}, ${at + 1}, ${monthly('FY')(at + 1)}, ${dayText(-days)}, ${dept}, ${item}, ${toCents(amt)},
-        ${by.id}, ${by.name}, ${memo}, ${st}, ${stateOf(st).passed ? dayText(-days) : ''})`
+  for (const [at, [{ dept, item, itemId }, amt, by, memo, days, st]] of rows.entries()) {
+    await sql`insert into expense_claims
+      (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name, memo, st, passed_on)
+      values (${DEMO_COMPANY}, ${at + 1}, ${monthly('FY')(at + 1)}, ${dayText(-days)}, ${dept},
+        ${await departmentId(sql, DEMO_COMPANY, dept)}, ${item}, ${itemId}, ${toCents(amt)}, ${by.id}, ${by.name}, ${memo}, ${st}, ${stateOf(st).passed ? dayText(-days) : ''})`
   }
 }
