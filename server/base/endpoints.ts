@@ -275,7 +275,7 @@ export function audit(change: ByCaller, action: string, detail: string, mistake?
 interface Mistake {
   day: string
   by?: number
-  /** The stock document whose goods would cost something else today. What is entered anew takes its place. */
+  /** The stock document whose goods may cost something else by now. What is entered anew takes its place. */
   paper?: number
 }
 
@@ -294,7 +294,8 @@ export async function auditFrom(
   { day = '', by = session.user, paper }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
-  const past = day && (paper || day < at.slice(0, 10)) ? day : null
+  // Goods have their price of then. In its own month, nothing else depends on the day.
+  const past = day && (paper || day < at.slice(0, 7)) ? day : null
   await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
       ${past}, ${past && by}, ${paper ?? null})`

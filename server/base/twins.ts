@@ -31,7 +31,7 @@ export interface Entry {
   at: number
   /** What this request has booked itself. A door adds it here, so that no part of a request is taken for another. */
   own: Set<string>
-  /** When it happened, where it corrects what was entered on an earlier day. */
+  /** When it happened, where it corrects what was entered earlier. */
   day?: string
   /** The stock document that was wrong: the goods of this one cost what they did then. */
   paper?: number
@@ -70,7 +70,7 @@ const MISTAKE = 'mistake'
 type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
 
 /**
- * Whoever takes back what counted on an earlier day, or at another price, enters it anew next. They are asked once whether it is that, and
+ * Whoever takes back what counted in an earlier month, or at another price, enters it anew next. They are asked once whether it is that, and
  * then all of the request counts on the day of the mistake. Whoever goes on with something else has corrected them all.
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
