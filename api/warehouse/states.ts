@@ -25,8 +25,8 @@ export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
 }
 
 /**
- * The documents that are written by hand. `as` tells why their goods move, which is a reason of `MOVES`: by 'hand', the accountant
- * chooses who bears them. `rel` is how their text begins.
+ * What is written by hand: why its goods move, as `MOVES` has it, whether they may be for an order, and how its text begins. Goods that
+ * move by 'hand' may be for anything, so the accountant has to say who bears them.
  */
 export const PAPERS = {
   入库: { as: 'hand', forOrder: true, icon: '📥', button: '入库单', rel: '采购入库' },

@@ -51,11 +51,12 @@ export interface OrderLine {
   lost_qty?: number
   /**
    * By which papers, and with how many cents, which the order `bearer` bears, if any. `work` is what the work on them has cost beside
-   * that, in yuan, and `rel` what a paper by hand says.
+   * that, in yuan, `as` why they left, and `rel` what a paper by hand says.
    */
   lostBy?: {
     no: string
     at: string
+    as?: string
     rel?: string
     bearer?: string
     qty: number

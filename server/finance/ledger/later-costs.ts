@@ -151,7 +151,7 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
   const lines = await sql<Held>`
     select voucher, vdate as at, source, code, memo, debit - credit as cents from fin_lines as line
     join fin_vouchers as own on own.company = line.company and own.id = line.voucher
-    where line.company = ${session.company} and code in ('5001', '6401') and voucher in (
+    where line.company = ${session.company} and voucher in (
       select voucher from fin_lines where company = ${session.company} and code = '5001' and memo = ${order})
     order by voucher, place`
   const parts: Part[] = []

@@ -9,7 +9,6 @@ import {
   PAYABLE,
   SALES,
   SOLD_COST,
-  type SubjectCode,
   SUBJECTS,
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
@@ -56,13 +55,14 @@ export const stockValue: Endpoints<StockValueApi> = {
     body: Settlement,
     stands: async (change) => ({ gap: (await stockGap(change)).gap }),
     async run(change) {
+      const { rest } = change.body
       const { parts, worth, booked, early } = await partsOfGap(change)
       if (!parts.length) refuse('库存成本已与原材料科目一致，无需调整')
       if (early)
         refuse(
           `盘点单 ${early.no}（${early.at}）还没有审批，而盘盈盘亏已手工记账。请主管先审批或驳回，再补凭证`,
         )
-      if (parts.some(isByHand) && !change.body.rest) refuse('请选择其余部分记入的科目')
+      if (parts.some(isByHand) && !rest) refuse('请选择其余部分记入的科目')
       let goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
       const vnos = []
       const settled = []
@@ -71,7 +71,7 @@ export const stockValue: Endpoints<StockValueApi> = {
         const less = Math.min(Math.max(goods, 0), Math.max(-gained, 0))
         goods -= less
         const lines: VoucherLine[] = [
-          ...[...groupBy(own, (part) => bearerOf(part, change.body.rest))].map(([code, borne]) => {
+          ...[...groupBy(own, ({ cause }) => BEARERS[cause].code ?? rest!)].map(([code, borne]) => {
             const cents = sum(borne, (part) => part.cents)
             // A debt or profit that grows is credited. What lowers a cost is taken back where it was booked.
             return cents > 0 && SUBJECTS.get(code)?.side === 'credit'
@@ -170,7 +170,7 @@ function takeOffBooked(parts: Part[], byHand: Awaited<ReturnType<typeof bookedBy
   for (const anyMonth of [false, true])
     for (const part of parts)
       for (const own of byHand) {
-        const isOfKind = isByHand(part) || (own.code === bearerOf(part) && !own.received)
+        const isOfKind = isByHand(part) || (own.code === BEARERS[part.cause].code && !own.received)
         if (!isOfKind || !(anyMonth || own.month === part.month)) continue
         const done = common(part.cents, own.cents)
         part.cents -= done
@@ -197,9 +197,6 @@ function withMovedByHand(parts: Part[], all: number): Part[] {
 }
 
 const isByHand = ({ cause }: Part) => !BEARERS[cause].code
-
-/** The account that bears a part. What was moved by hand goes to the one that the accountant has chosen. */
-const bearerOf = ({ cause }: Part, chosen?: SubjectCode) => BEARERS[cause].code ?? chosen!
 
 /**
  * What vouchers written by hand since the last settlement have changed in the material, by month and the account on their

@@ -17,10 +17,10 @@ const PICTURE = 'data:image/png;base64,AAAA'
 const party = await books.customer('江北泵业')
 const vendor = await books.supplier('申联')
 const { sku: steel } = await post('/mat/save', material({ name: '圆钢', unit: 'kg', price: 10 }))
-await books.buy(vendor, steel, 9500, 9, 'WH-01')
+await books.buy(vendor, steel, 19_500, 9, 'WH-01')
 // Some of it is used already, and its invoice hasn't come.
 await post('/wms/doc/book', { kind: '出库', sku: steel, qty: 500, wh: 'WH-01', loc: '', rel: '', by: '' })
-await post('/inv/batch/in', { sku: steel, qty: 9000, batch_no: 'L1' })
+await post('/inv/batch/in', { sku: steel, qty: 19_000, batch_no: 'L1' })
 // A stand is put together from blanks, which lie at the line, and steel.
 const { sku: blank } = await post(
   '/mat/save',
@@ -137,6 +137,14 @@ const roads: Record<string, Road> = {
       `${kind}单`,
       [async () => {}, () => post('/wms/doc/book', { ...paper, kind, sku: steel, qty: 100 })],
     ]),
+  ),
+  ...Object.fromEntries(
+    byHand
+      .filter((kind) => DOCUMENT_KINDS[kind].out)
+      .map((kind): [string, Road] => [
+        `${kind}单（为订单做的货）`,
+        [finished, () => post('/wms/doc/book', { ...paper, kind, wh: 'WH-02', sku: 'CD-1', qty: 100 })],
+      ]),
   ),
   '出库单（给工单）': [
     () => order('production'),

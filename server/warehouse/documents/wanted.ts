@@ -57,49 +57,37 @@ declare module '../../base/hears' {
 }
 
 export const wanted: Endpoints<WantedApi> = {
-  'GET /wms/wanted': {
-    right: { module: ['wms', 'mes'] },
-    async run(reading) {
-      const { goods, named, text } = await asked(reading)
-      const found = await Promise.all(
-        heard('wanted').map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
-      )
-      return found.flat()
-    },
-  },
-
-  'GET /wms/sent': {
-    right: { module: ['wms', 'mes'] },
-    async run(reading) {
-      const { goods, named } = await asked(reading)
-      const found = await Promise.all(
-        heard('handedOut').map((own) => (goods ? own.holding(reading, goods, named) : [])),
-      )
-      return found.flat()
-    },
-  },
+  'GET /wms/wanted': about((...goods) => heard('wanted').map((own) => own.wanting(...goods))),
+  'GET /wms/sent': about((reading, goods, named) =>
+    heard('handedOut').map((own) => own.holding(reading, goods, named)),
+  ),
 }
 
-async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
-  const { sku = '', text = '' } = reading.query
-  return { goods: await stockRowOf(reading, sku), named: numbersIn(text), text }
+/** Answers what the orders say of the goods with that `sku`, for a paper with that `text`. */
+function about<Each>(ask: (...goods: Parameters<Orders['wanting']>) => Promise<Each[]>[]) {
+  return {
+    right: { module: ['wms', 'mes'] as const },
+    async run(reading: InCompany & { query: Record<string, string | undefined> }) {
+      const { sku = '', text = '' } = reading.query
+      const goods = await stockRowOf(reading, sku)
+      return goods ? (await Promise.all(ask(reading, goods, numbersIn(text), text))).flat() : []
+    },
+  }
 }
 
 export const handOut = (change: Acting, no: string, handed: Handed) =>
-  bookedBy(
-    no,
-    heard('wanted').map((own) => () => own.handOut(change, no, handed)),
-  )
+  bookedBy(no, heard('wanted'), (own) => own.handOut(change, no, handed))
 
 export const takeBackGoods = (change: Acting, no: string, returned: Returned) =>
-  bookedBy(
-    no,
-    heard('handedOut').map((own) => () => own.takeBack(change, no, returned)),
-  )
+  bookedBy(no, heard('handedOut'), (own) => own.takeBack(change, no, returned))
 
-async function bookedBy(no: string, ways: (() => Promise<StockRow | undefined>)[]) {
-  for (const book of ways) {
-    const left = await book()
+async function bookedBy<Own>(
+  no: string,
+  all: readonly Own[],
+  book: (own: Own) => Promise<StockRow | undefined>,
+) {
+  for (const own of all) {
+    const left = await book(own)
     if (left) return left
   }
   return refuse(`没有单据 ${no}`)

@@ -13,16 +13,15 @@ import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 declare module '../../base/hears' {
   interface Hears {
     /**
-     * Goods of these codes have left their stores by the paper `no`, which somebody may have written `byHand`. `rel` says what
-     * for, `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost.
-     * Without a `date`, that was today. What their orders had paid for them is added to the `cost` of the `lines`.
+     * Goods of these codes have left their stores by the paper `no`. `record` is the order or the work order that they have left
+     * for, and `bearer` the sales order that bears their cost. Without a `date`, that was today. What their orders had paid for them
+     * is added to the `cost` of the `lines`.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: Pick<Movement, 'rel' | 'record' | 'date'> & {
+      left: Pick<Movement, 'as' | 'rel' | 'record' | 'date'> & {
         no: string
-        byHand: boolean
         bearer?: string
         lines: readonly Booked[]
       },
@@ -44,7 +43,7 @@ export async function tellGoodsLeft(
   const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
   const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
-  const told = { no, byHand: as === 'hand', rel, record: serves?.no, bearer, date, lines: booked }
+  const told = { no, as, rel, record: serves?.no, bearer, date, lines: booked }
   if (skus.size) for (const listener of heard('goodsLeft')) await listener(change, [...skus], told)
 }
 

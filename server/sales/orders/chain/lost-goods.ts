@@ -22,7 +22,7 @@ import { CHAIN_ORDERS, whoSells } from '../records'
 export const missGoods: Hears['goodsLeft'] = async (
   change,
   skus,
-  { no, byHand, rel, record, bearer, date, lines },
+  { no, as, rel, record, bearer, date, lines },
 ) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
@@ -49,13 +49,13 @@ export const missGoods: Hears['goodsLeft'] = async (
       const only = missing.map((each, at) => (at === item ? each : 0))
       const cost = await costOfGoods(change, before, only)
       const cents = Math.max(0, Math.min(toCents(cost), await heldInWork(change, order_no)))
-      await postCostOfLost(change, order_no, cents, { to: bearer, date })
+      await postCostOfLost(change, order_no, cents, { to: bearer, as, date })
       const line = items[item]!
       const goods = goodsOf(before, item, qty)
       const work = await workOn(change, goods)
       const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
       if (gone) gone.cost = sum([gone.cost ?? 0, toYuan(cents)])
-      const whose = bearer ? { bearer } : { rel: byHand ? rel : undefined }
+      const whose = bearer ? { bearer } : { as, rel: as === 'hand' ? rel : undefined }
       items[item] = {
         ...line,
         lost_qty: round((line.lost_qty ?? 0) + qty, 6),
@@ -95,7 +95,7 @@ async function regain(change: Booker, no: string, date: string, back?: { qty: nu
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
       const part = qty / lost.qty
       const cents = Math.round(lost.cents * part)
-      await postCostOfLost(change, order.order_no, -cents, { to: lost.bearer, date })
+      await postCostOfLost(change, order.order_no, -cents, { to: lost.bearer, as: lost.as, date })
       const work = (lost.work ?? 0) * (1 - part)
       const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cents, work }
       const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
