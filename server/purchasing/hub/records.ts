@@ -224,6 +224,9 @@ export async function paymentOf(reading: InCompany, no: string) {
 /** Under this key, the store's papers tell which receipt they belong to. */
 export const receiptKey = (grn: string) => `receipt ${grn}`
 
+/** Those that a payment order names, by that key. It came with their invoice. */
+export const receiptsPaid = SUPPLIER_PAYMENTS.derived(({ grns }) => grns.map(receiptKey))
+
 /** Newest first. A month's invoice may be for several orders. */
 export const paymentsTo = async (reading: InCompany, supId: string) =>
   (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed()

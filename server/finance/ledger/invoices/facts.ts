@@ -19,7 +19,7 @@ import { daysOfTerm } from '../../../../api/sales/customers/party-rules'
 import { dayText, shortDay } from '../../../../api/times'
 import type { InCompany } from '../../../base/lists'
 import { orderedLines } from '../../../purchasing/goods-to-come'
-import { deliveriesPaidBy, paymentOf, paymentsTo } from '../../../purchasing/hub/records'
+import { deliveriesPaidBy, paymentOf, paymentsTo, receiptsPaid } from '../../../purchasing/hub/records'
 import { SUPPLIERS } from '../../../purchasing/suppliers'
 import { ORDERS } from '../../../sales/orders/orders'
 import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
@@ -42,6 +42,8 @@ export interface OpenItem {
   doc?: number
   /** 采购付款 pays it. */
   isAtHub?: boolean
+  /** There, it has been asked for with an invoice of its own. */
+  hasInvoice?: boolean
   /** The voucher of anything else, whose tax may be booked by it. */
   voucher?: number
   isTaxed?: boolean
@@ -175,6 +177,7 @@ async function sellersOf(
   const atHub = new Set(archive.map(({ id }) => id))
   const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
   const deliveries = await openDeliveries(reading)
+  const paid = new Set((await receiptsPaid(reading)).flat())
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
   const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
   const sellers = new Map<string, Seller>()
@@ -197,7 +200,7 @@ async function sellersOf(
     const own = deliveries.filter(({ vid }) => !supplier || ids.includes(vid))
     const open = [...groupBy(own, ({ id, record }) => record || id).values()].flat().map((delivery) => {
       const whose = supplier ? '' : `（${nameOf(delivery.vid) ?? '没有写明供应商'}）`
-      return itemOf(delivery, atHub.has(delivery.vid), whose)
+      return { ...itemOf(delivery, atHub.has(delivery.vid), whose), hasInvoice: paid.has(delivery.undo) }
     })
     const isOffered = ({ day }: OpenItem) => day.slice(0, 7) <= month
     const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)

@@ -25,7 +25,7 @@ const PROOF = {
 const TRANSFER = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
 
 /** What people type beside an invoice for goods, and beside one for anything else. */
-const GOODS = ['', '', '原材料', '材料款', '货款', '鞋底', '材料费', '采购']
+const GOODS = ['', '', '原材料', '材料款', '货款', '鞋底', '材料费', '采购', '包装费']
 const EXPENSES = ['办公费', '办公费', '电话费', '物业费', '水电费', '房租', '宽带']
 
 /** How a seller is paid: with the invoice, by hand before it, by hand at the end, or later than that. */

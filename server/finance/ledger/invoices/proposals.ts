@@ -85,7 +85,8 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const isMeant = ({ doc, cents, day }: OpenItem) =>
     doc && (total < 0 ? cents < 0 : cents > 0 || day <= (idate || day))
   const came = paidBy || open.length ? left.filter(isMeant) : []
-  const found = nearest(came, total)
+  const waiting = came.filter(({ hasInvoice }) => !hasInvoice)
+  const found = nearest(waiting.length ? waiting : came, total)
   const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
   if (paidBy && goods.length && !paidBy.isPaid) return [...goods, LATER]
   if (paidBy) {
@@ -111,14 +112,15 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
-  const part = goods.slice(1)
+  // Somebody's goods may have come from a seller who has never sent an invoice under this name.
+  const mayBeGoods = left.some(({ doc }) => doc) && !expenses.includes(category)
   const works = code === OVERHEAD ? facts.works : []
   return [
     ...whole,
     ...entered,
-    { ...expense, isLikely: isExpense, isSure: !(goods.length || entered.length || works.length || awaits) },
+    { ...expense, isLikely: isExpense, isSure: !(mayBeGoods || entered.length || works.length || awaits) },
     ...works,
-    ...part,
+    ...goods.slice(1),
     ...(awaits ? [AWAITED] : []),
     LATER,
   ]
@@ -151,7 +153,7 @@ function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Pur
   const more = total - costOf(items)
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const isLikely = Math.abs(more) <= Math.abs(total) * MUCH
-  const isSure = isOnly && !more
+  const isSure = isOnly && !more && !items.some(({ hasInvoice }) => hasInvoice)
   const whole = { key: `goods ${keys}`, text: text + price, items, isLikely, isSure, bookedOn }
   if (more * total >= 0) return [whole]
   const prices = items.map(({ cents }) => cents)

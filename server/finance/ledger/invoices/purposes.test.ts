@@ -233,6 +233,35 @@ test('a delivery of 采购付款 may have two invoices, the first booked before 
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 2221: -26 })
 })
 
+test('a delivery that 采购付款 has paid is left to the invoice that it was paid with', async () => {
+  const { post, get, enter, book, ends } = await opened()
+  const po = await orderAtHub(post, '远山包装', 226, 2)
+  const paper = { type: '增值税专用发票', code: '', date: dayText(), amt: 226, img: [img] }
+  const invoice = { ...paper, no: String(numbers + 2) }
+  const { no } = await post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', invoice })
+  await post('/pur/pay/confirm', { date: '', way: '银行转账', serial: '', proof: [img], no, cash: 226 })
+  await arriveAtHub(post, po)
+  // 发票管理 gets that of the second delivery first.
+  await book([await enter('远山包装', 200, 26)])
+  await book([await enter('远山包装', 200, 26)])
+  expect(await ends()).toEqual({ 1403: 400, 2202: 226, 2221: -52, 1002: -226 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
+})
+
+test.each(['包装费', '运费'])(
+  '%s under an unknown name is asked about once while goods wait',
+  async (category) => {
+    const { post, get, enter, book, ...books } = await opened()
+    const { sku } = await post('/mat/save', material({ name: '木箱', unit: '个', price: 100 }))
+    await books.buy(await books.supplier('远山包装'), sku, 50, 100)
+    for (const isSure of [false, true]) {
+      const id = await enter('永康市鸿达经营部', 4700, 611, category)
+      expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ chosen: 'expense', isSure }])
+      await book([id])
+    }
+  },
+)
+
 test('a dearer invoice that 采购付款 has paid can be booked anew', async () => {
   const { post, enter, book, ends, get, newest } = await opened()
   const po = await orderAtHub(post, '远山包装', 226)
@@ -449,14 +478,21 @@ test('a payment keeps its account and its tax while an invoice has booked the ta
 
 const img = 'data:image/png;base64,AAAA'
 
-/** Goods of the purchase hub that have come in. Answers the order's number. */
-async function orderAtHub(post: (path: string, body: object) => Promise<any>, name: string, price: number) {
+type Post = (path: string, body: object) => Promise<any>
+
+/** Goods of the purchase hub, of which the first have come in. Answers the order's number. */
+async function orderAtHub(post: Post, name: string, price: number, qty = 1) {
   const blank = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { kind: 'supplier', name, ...blank })
   const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: '2099-01-01' }
-  const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 1, price, ...terms })
+  const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty, price, ...terms })
+  await arriveAtHub(post, po)
+  return po as string
+}
+
+function arriveAtHub(post: Post, po: string) {
   const signed = { name: '王', img }
-  await post('/pur/po/receive', {
+  return post('/pur/po/receive', {
     po,
     date: '',
     whId: 'WH-01',
@@ -465,5 +501,4 @@ async function orderAtHub(post: (path: string, body: object) => Promise<any>, na
     photos: { delivery: [img], receipt: [img] },
     signs: { delivery: signed, receiver: signed, reviewer: signed },
   })
-  return po as string
 }
