@@ -1,22 +1,28 @@
 /** What there is of all goods, against their safety lines. Every warning and every plan asks here. */
+import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
-import { isLow, isNear, SCARCE } from '../../../api/warehouse/rules'
+import { rest } from '../../../api/purchasing/amounts'
+import { isLow, isNear, LINE_STORE, SCARCE } from '../../../api/warehouse/rules'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { KEEPING } from '../masters/warehouses'
 import { STOCK_TRANSFERS } from './in-transit'
-import { stockByCode, stockNearItsLine } from './rows'
+import { rowsOf, stockNearItsLine } from './rows'
+import { sharedInAll } from './shares'
 import { inUnitOfRow } from './units'
-import { badStores, spoiltCodes, usableRowsOf } from './usable'
+import { badStores, spoiltCodes, usableOf, usableRowsOf, usableStock } from './usable'
 
 /** What there is of each code and may be used, in the unit of its oldest row. */
-export const usableLevels = async (reading: InCompany) => levelsFrom(reading, await stockByCode(reading))
+export const usableLevels = async (reading: InCompany) => levelsFrom(reading, await usableStock(reading))
 
-/** It is asked all day long, so it looks only at what may be low. */
+/** It is asked all day long, so it looks only at what may be low: also codes of which some are spoilt. */
 export async function lowLevels(reading: InCompany) {
-  const levels = await levelsFrom(reading, await stockNearItsLine(reading))
+  const [near, spoilt] = [await stockNearItsLine(reading), await spoiltCodes(reading)]
+  const known = new Set(near.map(({ sku }) => sku))
+  for (const sku of spoilt) if (!known.has(sku)) near.push(...(await rowsOf(reading, sku)))
+  const levels = await levelsFrom(reading, await usableOf(reading, near, spoilt))
   return [...levels.values()].filter(isLow)
 }
 
@@ -27,22 +33,22 @@ export const scarceLevels = async (reading: InCompany) =>
 export const levelOf = async (reading: InCompany, code: string) =>
   levelFrom(reading, await usableRowsOf(reading, code), await coming(reading))
 
-async function levelsFrom(reading: InCompany, stock: Map<string, readonly StockRow[]>) {
-  for (const sku of await spoiltCodes(reading)) {
-    const usable = await usableRowsOf(reading, sku)
-    // A batch may be entered by hand before the stores know its goods.
-    if (usable.length) stock.set(sku, usable)
-  }
-  const moving = await coming(reading)
+async function levelsFrom(reading: InCompany, stock: readonly StockRow[]) {
+  const [moving, shared] = [await coming(reading), await sharedInAll(reading)]
   const levels = new Map<string, StockLevel>()
-  for (const [code, rows] of stock) levels.set(code, await levelFrom(reading, rows, moving))
+  for (const [code, rows] of groupBy(stock, ({ sku }) => sku)) {
+    const free = rows.map((row) =>
+      row.wh === LINE_STORE ? { ...row, qty: rest(row.qty, shared.get(code) ?? 0) } : row,
+    )
+    levels.set(code, await levelFrom(reading, free, moving))
+  }
   return levels
 }
 
 /** What is on its way to where it may be used. */
 async function coming(reading: InCompany) {
   const bad = await badStores(reading)
-  return (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.has(toWh))
+  return (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.includes(toWh))
 }
 
 async function levelFrom(

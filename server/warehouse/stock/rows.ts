@@ -1,6 +1,6 @@
 /** The rows of the stock: their tables, the devices' copy, and the ways to find them. `bookStock` alone changes them. */
 import { groupBy } from '../../../api/groups'
-import { round, partsOf } from '../../../api/money'
+import { partsOf } from '../../../api/money'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { knownToChange, readOnce } from '../../base/held-rows'
@@ -8,7 +8,7 @@ import { type InCompany, nextVersion } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
 import { madeIn } from '../../base/made-in'
-import { freeFor, sharedInAll } from './shares'
+import { freeFor } from './shares'
 import { inUnitOfRow } from './units'
 
 /** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
@@ -114,28 +114,14 @@ export async function lineStock({ sql, session }: InCompany) {
   return rows.map(rowOf)
 }
 
-/** The rows of each code, in all warehouses, without what lies at the line for a work order. */
-export const stockByCode = async (reading: InCompany) => freeByCode(reading, await stockRows(reading))
-
-/**
- * As `stockByCode`, but only the codes that may be below their safety line, had nothing expired or failed: one of their rows is, or some
- * of their goods lie at the line for a work order.
- */
-export async function stockNearItsLine(reading: InCompany) {
-  const { company } = reading.session
-  const rows = await reading.sql<Columns>`
+/** The rows of the codes that may be below their safety line: one of their rows is, or some goods lie at the line for a work order. */
+export async function stockNearItsLine({ sql, session: { company } }: InCompany) {
+  const rows = await sql<Columns>`
     select * from stock where company = ${company} and sku in (
         select sku from stock where company = ${company} and qty < min
         union select sku from stock_shares where company = ${company})
     order by place`
-  return freeByCode(reading, rows.map(rowOf))
-}
-
-async function freeByCode(reading: InCompany, rows: readonly StockRow[]) {
-  const shared = await sharedInAll(reading)
-  const free = (row: StockRow) =>
-    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (shared.get(row.sku) ?? 0), 6)) } : row
-  return groupBy(rows.map(free), ({ sku }) => sku)
+  return rows.map(rowOf)
 }
 
 /** The oldest row of each code that has this name now. */

@@ -4,7 +4,6 @@ import { rest } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
-import { readOnce } from '../../base/held-rows'
 import { type InCompany, mirrored } from '../../base/lists'
 import { WAREHOUSES } from '../masters/warehouses'
 import { batchesOf } from './batches'
@@ -35,7 +34,7 @@ export async function usableRowsOf(reading: InCompany, sku: string, known?: Cond
   const counted = ({ wh, batch_no }: Kept) =>
     sum(expired, (own) => (own.batch_no === batch_no && [wh, ''].includes(own.wh) ? own.qty : 0))
   const others = kept.map((each) => ({ ...each, qty: rest(each.qty, counted(each)) }))
-  const shelves = [...expired, ...others, ...rows.filter(({ wh }) => bad.has(wh))]
+  const shelves = [...expired, ...others, ...rows.filter(({ wh }) => bad.includes(wh))]
   return rows.map((row) => {
     const spoilt = spoiltIn(shelves, rows, row)
     return { ...row, qty: round(row.qty - spoilt, 6), spoilt }
@@ -84,26 +83,22 @@ export async function takenByDate(reading: InCompany, rows: readonly StockRow[],
 const datedShelves = async (reading: InCompany, sku: string) =>
   (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
 
-export const badStores = (reading: InCompany) =>
-  readOnce(reading.sql, `bad stores ${reading.session.company}`, async () => {
-    return new Set((await WAREHOUSES.all(reading)).flatMap(({ id, bad }) => (bad ? id : [])))
-  })
+/** The stores for bad goods. */
+export const badStores = WAREHOUSES.derived(({ id, bad }) => (bad ? id : undefined))
 
 /** As `stockNamed`, in the stores from which goods are used, with what may be used of each. */
 export async function usableNamed(reading: InCompany, goods: Parameters<typeof stockNamed>[1]) {
-  const [bad, rows] = [await badStores(reading), await stockNamed(reading, goods)]
-  return usableOf(
-    reading,
-    rows.filter(({ wh }) => !bad.has(wh)),
-  )
+  const bad = await badStores(reading)
+  const rows = (await stockNamed(reading, goods)).filter(({ wh }) => !bad.includes(wh))
+  return usableOf(reading, rows)
 }
 
 /** The company's rows, oldest first, with what may be used of each. */
 export const usableStock = async (reading: InCompany) =>
   usableOf(reading, await stockRows(reading), await spoiltCodes(reading))
 
-/** The others are as they are, where the `spoilt` codes are known. What lies at the line may be a work order's own. */
-async function usableOf(reading: InCompany, rows: readonly StockRow[], spoilt?: ReadonlySet<string>) {
+/** These rows, with what may be used of each. Only the `spoilt` codes need a look. What lies at the line may be a work order's own. */
+export async function usableOf(reading: InCompany, rows: readonly StockRow[], spoilt?: ReadonlySet<string>) {
   const usable = new Map<string, StockRow>()
   const codes = new Set(rows.map(({ sku }) => sku))
   for (const sku of spoilt ? [...codes].filter((each) => spoilt.has(each)) : codes)
@@ -115,7 +110,7 @@ async function usableOf(reading: InCompany, rows: readonly StockRow[], spoilt?: 
 /** The codes of which some are spoilt. */
 export async function spoiltCodes(reading: InCompany) {
   const bad = await badStores(reading)
-  const apart = bad.size ? (await stockRows(reading)).filter(({ wh, qty }) => qty && bad.has(wh)) : []
+  const apart = bad.length ? (await stockRows(reading)).filter(({ wh, qty }) => qty && bad.includes(wh)) : []
   return new Set([...(await spoiltParts(reading)), ...apart].map(({ sku }) => sku))
 }
 
