@@ -65,8 +65,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const told = (paper: Paper) => `${paper.mat} ${figureText(paper.qty)}${paper.unit}`
       if (qty) await audit(change, '更正单据', `${no} ${told(meant!)} → ${figureText(qty)}${unit}`)
       else {
-        const isPast = day < dayText() || (await isRepriced(change, all))
-        const paper = isPast ? all[0]!.id : undefined
+        const paper = await placeOf(change, all)
         await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by, paper })
       }
     },
@@ -90,8 +89,9 @@ export async function moveBack(
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
   const { summary = `撤回 ${no}` } = movement
   const lines: StockLine[] = []
-  const isBack = hadLeft(papers[0].kind)
-  const moving = wrong.map(({ sku, wh, qty, unit }) => ({ sku, wh, unit, qty: isBack ? qty : -qty }))
+  const moving = wrong.map(({ sku, wh, unit, qty, kind }) => {
+    return { sku, wh, unit, qty: hadLeft(kind) ? qty : -qty }
+  })
   const countsFollow = (some: typeof moving) => countFollows(change, papers[0].id, some)
   await countsFollow(moving.filter(({ qty }) => qty < 0))
   for (const [sku, own] of groupBy(wrong, (paper) => paper.sku)) {
@@ -119,7 +119,8 @@ export async function moveBack(
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   await countsFollow(moving.filter(({ qty }) => qty > 0))
-  if (isBack) for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
+  if (hadLeft(papers[0].kind))
+    for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   for (const { sku, wh, qty } of lines)
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
@@ -130,14 +131,18 @@ export async function moveBack(
   return vno
 }
 
-/** Whether the same goods would cost something else today, or others have been used since at their price. */
-async function isRepriced({ sql, session }: InCompany, papers: readonly Paper[]) {
+/**
+ * The place of what is entered anew for these papers, where it may cost something else by now, or others have been used or counted since.
+ */
+export async function placeOf({ sql, session }: InCompany, papers: readonly Paper[]) {
+  const [first] = papers
+  if (first!.at < dayText()) return first!.id
   for (const { id, sku, moved } of papers) {
     const [other] = await sql`select 1 as one from stock_docs
       where company = ${session.company} and sku = ${sku} and id > ${id} and moved * ${moved} < 0 limit 1`
-    if (other) return true
+    if (other) return first!.id
   }
-  return false
+  return undefined
 }
 
 const OUT = states(DOCUMENT_KINDS, 'out')
