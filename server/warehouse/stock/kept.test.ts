@@ -86,6 +86,12 @@ test('of two returns, the bad ones go, and those that are found to be good are f
   await judge('QC-1', '不合格', 20)
   await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 50 }]))
   expect(await usable()).toBe(50)
+  // Neither can it for two inspections together.
+  await judge('QC-1', '不合格', 0)
+  await judge('QC-3', '待检', 50, 50)
+  await judge('QC-1', '不合格', 20)
+  await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 30 }]))
+  expect(await usable()).toBe(30)
 })
 
 test('what came back and has expired since is thrown away with its batch', async () => {

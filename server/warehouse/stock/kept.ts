@@ -7,7 +7,7 @@ import { rest } from '../../../api/purchasing/amounts'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
-import { rowsOf } from './rows'
+import { freeRowsOf } from './rows'
 
 export const keptTables = [
   // `no` is the inspection's number, and `gone` that of the paper by which they have left `wh`. They are counted in the unit of the
@@ -60,12 +60,17 @@ export async function keep(
   for (const { gone, ...each } of partsOf(inTurn, rest(all, goods.qty)))
     await add(change, { ...each, qty: -each.qty }, gone)
   const there = own.filter(({ gone }) => !gone)
-  const rows = await rowsOf(change, goods.sku)
-  const held = (wh: string) => rows.find((row) => row.wh === wh)?.qty ?? 0
-  const lying = shelves.length ? shelves : there.map((each) => ({ ...each, qty: held(each.wh) }))
-  const room = lying.map((shelf) => ({ ...shelf, qty: rest(shelf.qty, keptIn(there, shelf.wh)) }))
-  for (const { wh, batch_no, qty } of partsOf(room, rest(goods.qty, all)))
-    await add(change, { ...goods, wh, batch_no, qty })
+  const lying = shelves.length ? shelves : there.map((each) => ({ ...each, qty: Infinity }))
+  const rows = await freeRowsOf(change, goods.sku)
+  let missing = rest(goods.qty, all)
+  for (const { wh, batch_no, qty: most } of lying) {
+    // All inspections together can't keep more than the store has.
+    const held = rows.find((row) => row.wh === wh)?.qty ?? 0
+    const free = rest(held, keptIn(await keptOf(change, goods.sku), wh))
+    const qty = Math.min(missing, most, free)
+    missing = round(missing - qty, 6)
+    if (qty) await add(change, { ...goods, wh, batch_no, qty })
+  }
 }
 
 export const dropKept = ({ sql, session }: InCompany, no: string) =>
