@@ -50,8 +50,8 @@ export interface OrderLine {
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
   /**
-   * By which papers, and with how many cents, which the order `bearer` bears, if any. `work` is what the work on them has cost beside
-   * that, in yuan, `as` why they left, and `rel` what a paper by hand says.
+   * By which papers, and with how many cents, which the order `bearer` bears, if any; also what customers sent back, by its shipment. `work`
+   * is what the work on them has cost beside that, in yuan, `as` why they left, and `rel` what a paper by hand says.
    */
   lostBy?: {
     no: string

@@ -8,7 +8,7 @@ import { sum, toYuan } from '../../../api/money'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
 import { eitherWorkOrder } from '../../production/orders/chained'
 import { correctStored } from '../../production/orders/own-goods'
-import { correctPicked } from '../../production/orders/pick-costs'
+import { correctPicked, correctReturned } from '../../production/orders/pick-costs'
 import { type Costing, costingOf, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
 import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
@@ -185,9 +185,11 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
     held.cents += sum(own, (line) => (isHere(line) ? line.cents : 0))
   }
   // Customers have given back their share of that.
-  for (const { sku, id, share } of sold.more ? await returnedTo(change, order) : []) {
+  for (const { sku, id, undo = '', share } of sold.more ? await returnedTo(change, order) : []) {
     const [, more = 0] = dearer.findLast(([voucher]) => voucher < id) ?? []
-    parts.push(...(await borneBy(change, { sku, more: new Map([[id, Math.round(more * share)]]) })))
+    const own = Math.round(more * share)
+    await correctReturned(change, order, undo.split(' ')[1]!, own)
+    parts.push(...(await borneBy(change, { sku, more: new Map([[id, own]]) })))
   }
   return parts
 }

@@ -113,7 +113,8 @@ export const picks: Endpoints<PicksApi> = {
         undo: `request ${no}`,
       })
       const picked = items.map(({ sku = '', name, qty, unit }, at) => {
-        return { sku, name, qty, unit, cost: lines[at]!.cost }
+        const { cost, work } = lines[at]!
+        return { sku, name, qty, unit, cost, work }
       })
       const pick = workOrder && (await countPick(change, workOrder.no, { items: picked, by }))
       await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })

@@ -1,6 +1,6 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
-import { partsOf, round, sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
@@ -16,7 +16,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { materialFor, perPiece } from '../../../api/sales/orders/rules'
+import { materialFor } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -50,14 +50,11 @@ function workedOn(workOrder: WorkOrder) {
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
-type GivenUp = Record<'cost' | 'back', number>
-/** How many pieces of each line came back, and what those had cost that left for something else. */
+/** What the goods of each line had cost that came back, or left for something else. */
 const givenUp = CHAIN_ORDERS.derived(({ order_no, items }) =>
-  items.flatMap((line, item) => {
-    const { lostBy = [], returned_qty = 0, replaced = 0 } = line
+  items.flatMap(({ lostBy = [] }, item) => {
     const cost = sum(lostBy, ({ cents, work = 0 }) => toYuan(cents) + work)
-    const back = (returned_qty + replaced) / perPiece(line)
-    return cost || back ? [[`${order_no} ${item}`, { cost, back }] as [string, GivenUp]] : []
+    return cost ? [[`${order_no} ${item}`, cost] as [string, number]] : []
   }),
 )
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
@@ -157,7 +154,7 @@ const margins = reckonedFrom(
       const own = item === undefined ? undefined : paid?.lines?.[item]
       const sale = own ? { amount: own.amount, ordered: own } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
-      const borne = (cost: number) => round(cost * kept.get(no)!, 6)
+      const borne = (cost: number) => round(cost * (kept.get(no) ?? 1), 6)
       return {
         no,
         prod,
@@ -216,16 +213,19 @@ async function sharesKept(
   sharing: ReadonlyMap<string, Worked[]>,
   costs: ReadonlyMap<string, number>,
 ) {
-  const given: ReadonlyMap<string, GivenUp> = new Map((await givenUp(reading)).flat())
+  const given = new Map((await givenUp(reading)).flat())
   const kept = new Map<string, number>()
   for (const [line, works] of sharing) {
-    const { cost = 0, back = 0 } = given.get(line) ?? {}
-    const gone = cost + sum(works, ({ stored }) => (stored ? stored.cost + (stored.work ?? 0) : 0))
-    // What came back was made first.
-    for (const { no, qty, left } of partsOf(works, back)) kept.set(no, left / (qty + left))
-    const shareOf = (no: string) => kept.get(no) ?? 1
-    const borne = sum(works, ({ no, operations }) => shareOf(no) * ((costs.get(no) ?? 0) + operations))
-    for (const { no } of works) kept.set(no, borne && shareOf(no) * (1 - gone / borne))
+    const stored = sum(works, (work) => (work.stored ? work.stored.cost + (work.stored.work ?? 0) : 0))
+    let gone = stored + (given.get(line) ?? 0)
+    const costly = works.filter(({ no, operations }) => (costs.get(no) ?? 0) + operations)
+    for (const [at, { no, operations }] of costly.entries()) {
+      const cost = (costs.get(no) ?? 0) + operations
+      // What has left was made first. Where its material turns out to have been less, the last one bears the difference.
+      const part = costly[at + 1] ? Math.min(gone, cost) : gone
+      kept.set(no, 1 - part / cost)
+      gone -= part
+    }
   }
   return kept
 }

@@ -19,19 +19,21 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
+import { addWork } from './own-goods'
 import { keepPick } from './progress'
 import { PICKS } from './records'
 
 /** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
-  const held = { qty: 0, cost: 0, back: 0 }
-  for (const { items, costs = [] } of await PICKS.all(reading, { of: no }))
+  const held = { qty: 0, cost: 0, work: 0, back: 0 }
+  for (const { items, costs = [], works = [] } of await PICKS.all(reading, { of: no }))
     for (const [at, item] of items.entries()) {
       if (item.sku !== sku) continue
       const qty = (await inStockUnitIfKnown(reading, item, { sku, unit })) ?? 0
       held.qty += qty
       held.back -= Math.min(0, qty)
       held.cost += costs[at] ?? 0
+      held.work += works[at] ?? 0
     }
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
@@ -100,9 +102,12 @@ export const pickedGoods: Hears['handedOut'] = {
       undo: `pick ${pick.no}`,
     })
     const { row, cost: booked } = lines.at(-1)!
+    const work = round(held.work * share, 6)
+    await addWork(change, { sku, unit, qty }, work)
     await PICKS.put(change, {
       ...pick,
       costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
+      works: work ? [-work] : undefined,
       laid: laid[0] && -laid[0].qty,
     })
     for (const goods of await returnToBatches(change, { no, sku, to: wh, as: '余料退回' }, share))

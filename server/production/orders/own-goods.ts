@@ -32,29 +32,40 @@ export async function costOfNext(
 
 /**
  * These goods of a work order have come into the stores, or, below 0, never had. Without a `cost`, they are a customer's. Answers what of
- * its goods is the company's own by now. Wages are booked by the month, so the stock's value holds no work. What that has cost for
- * one piece is kept beside it: the mean of the company's own, or that of the newest ones for a customer where there are no others.
+ * its goods is the company's own by now.
  */
 export async function withStored(
   change: InCompany,
   workOrder: WorkOrder,
-  { sku, unit, qty }: Goods,
+  goods: Goods,
   cost?: number,
 ): Promise<OwnGoods | undefined> {
-  const { no, done, stored: before = { qty: 0, cost: 0, work: 0 } } = workOrder
-  const all = round(before.qty + qty, 6)
-  const parts = sum(await PICKS.all(change, { of: no }), ({ works = [] }) => sum(works))
+  if (cost === undefined) return undefined
+  const { stored: before = { qty: 0, cost: 0, work: 0 } } = workOrder
+  const qty = round(before.qty + goods.qty, 6)
+  const work = qty && (await workOnMade(change, workOrder, qty))
+  await addWork(change, goods, work - (before.work ?? 0))
+  return { sku: goods.sku, qty, cost: sum([before.cost, cost]), work }
+}
+
+/** What the work on so many pieces of a work order has cost, also that on the parts in them. */
+export async function workOnMade(reading: InCompany, workOrder: WorkOrder, qty: number) {
+  const parts = sum(await PICKS.all(reading, { of: workOrder.no }), ({ works = [] }) => sum(works))
   // Its parts were drawn for all that it is to make.
-  const each = operationsCost(workOrder) / Math.max(done, all) + parts / pricedPieces(workOrder)
-  const work = all && round(each * all, 6)
+  const each = operationsCost(workOrder) / Math.max(workOrder.done, qty) + parts / pricedPieces(workOrder)
+  return round(each * qty, 6)
+}
+
+/**
+ * These goods have come in as the company's own, or, below 0, left, with what the work on them has cost; without that, they are like the
+ * others. Wages are booked by the month, so the stock's value holds no work: the mean for one piece is kept beside it.
+ */
+export async function addWork(change: InCompany, goods: Goods, cost?: number) {
+  if (cost === undefined) return
   const { sql, session } = change
-  const moved = await inStock(change, { sku, unit, qty })
-  const [own, more] = cost === undefined ? ([0, 0] as const) : ([moved, work - (before.work ?? 0)] as const)
-  const alone = moved > 0 ? (each * qty) / moved : null
-  await sql`update stock_values set work = case when qty > made
-      then (work * (qty - made - ${own}) + ${more}) / (qty - made) else coalesce(${alone}, work) end
-    where company = ${session.company} and sku = ${sku}`
-  return cost === undefined ? undefined : { sku, qty: all, cost: sum([before.cost, cost]), work }
+  const moved = await inStock(change, goods)
+  await sql`update stock_values set work = (work * (qty - made - ${moved}) + ${cost}) / (qty - made)
+    where company = ${session.company} and sku = ${goods.sku} and qty > made`
 }
 
 /** The material in what has come into the stores turns out to have cost so much more. */
@@ -65,7 +76,7 @@ export async function correctStored(change: InCompany, no: string, more: number)
   if (chained?.stored) await CHAIN_WORK.put(change, { ...chained, stored: corrected(chained.stored) })
 }
 
-/** What the work on so much of these goods has cost, where the company has made them. */
+/** What the work on so much of the company's own goods has cost. */
 export async function workOn(reading: InCompany, goods: Goods) {
   const { sql, session } = reading
   const [made] = await sql<{ each: number }>`select work as each from stock_values

@@ -51,7 +51,7 @@ export async function issueFor(
     serves: { kind: 'work', no },
     undo: `pick ${pick.no}`,
   })
-  await keepCosts(change, pick, [lines[0]!.cost])
+  await keepCosts(change, pick, lines)
   return lines[0]!.row!
 }
 

@@ -13,7 +13,7 @@ import { momentOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { useUp } from '../../warehouse/stock/line-store'
-import type { Booker } from '../../warehouse/stock/stock'
+import type { Booked, Booker } from '../../warehouse/stock/stock'
 import { followOrder } from '../floor/progress'
 import { afterReport, started } from './after-report'
 import { chainedOf } from './chained'
@@ -22,7 +22,8 @@ import { workOn } from './own-goods'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /** Goods for a work order, with what they cost as they left the stock, where that is told. */
-type Picked = MaterialPick['items'][number] & { cost?: number }
+type Picked = MaterialPick['items'][number] & Taken
+type Taken = Pick<Booked, 'cost' | 'work'>
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
@@ -55,12 +56,14 @@ export async function keepPick(
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
   const priceOf = await materialPrices(change)
   const costs = items.map(({ cost, ...item }) => cost || costOfItem(item, priceOf(item)) || null)
-  const works = await Promise.all(items.map((item) => workOn(change, item)))
+  const works = await Promise.all(
+    items.map(async ({ work = 0, ...item }) => sum([await workOn(change, item), work])),
+  )
   return PICKS.put(change, {
     no,
     wo,
     ...pick,
-    items: items.map((item) => ({ ...item, cost: undefined })),
+    items: items.map((item) => ({ ...item, cost: undefined, work: undefined })),
     costs: isDemoCompany(change) ? undefined : costs,
     works: works.some(Boolean) ? works : undefined,
     at: timeText(),
@@ -69,11 +72,14 @@ export async function keepPick(
 }
 
 /** What a pick has cost is known only now that it has left the stock. The demonstration goes by its own price book. */
-export const keepCosts = (change: Acting, pick: Stored<'picks'>, costs: readonly (number | undefined)[]) =>
+export const keepCosts = (change: Acting, pick: Stored<'picks'>, taken: readonly Taken[]) =>
   PICKS.put(change, {
     ...pick,
     at: momentOf(change),
-    costs: pick.costs?.map((usual, at) => costs[at] || usual),
+    costs: pick.costs?.map((usual, at) => taken[at]?.cost || usual),
+    works: taken.some(({ work }) => work)
+      ? taken.map(({ work = 0 }, at) => sum([pick.works?.[at] ?? 0, work]))
+      : pick.works,
   })
 
 /** Whether its customer's order, if any, still takes goods. */

@@ -21,6 +21,7 @@ import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { returnToBatches } from '../../warehouse/stock/batches'
+import { addWork } from '../../production/orders/own-goods'
 import { nameBatch } from '../../warehouse/stock/origins'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
@@ -30,9 +31,9 @@ import type { Handed } from '../../warehouse/documents/wanted'
 import { type Bill, receivableRows } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
-import { shareOfSold } from './chain/cost-share'
+import { shareOfSold, workOnGoods } from './chain/cost-share'
 import { orderGotBack } from './dispatch'
-import { chainOrderOf, SHIPMENTS } from './records'
+import { CHAIN_ORDERS, chainOrderOf, SHIPMENTS } from './records'
 
 /** After half a year, nobody sends goods back. */
 const since = () => dayText(-180)
@@ -86,7 +87,7 @@ export const soldGoods: Hears['handedOut'] = {
     const { cus, order } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true
-    let cost = { paid: 0, share: 0 }
+    let cost: Awaited<ReturnType<typeof takeBackCost>> = { paid: 0, share: 0 }
     if (returned) {
       const { billed } = await countBack(change, shipment, returned)
       isBilled = billed > 0
@@ -109,6 +110,7 @@ export const soldGoods: Hears['handedOut'] = {
       record: batchedFor(shipment),
       undo: `return ${no}`,
     })
+    await addWork(change, { sku, unit, qty }, cost.work)
     const batches = await returnToOwnBatches(change, shipment, returned, wh)
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
     const shelves = [...batches, { qty: lines[0]!.converted }].map((each) => ({ ...each, wh }))
@@ -147,7 +149,8 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
     shipment: batchedFor(before),
     undo: `repaired ${before.no}`,
   })
-  const { shipment } = await countBack(change, before, -returned)
+  const { shipment, billed } = await countBack(change, before, -returned)
+  await addWork(change, { sku: row.sku, unit: row.unit, qty: -qty }, await lostMore(change, shipment, billed))
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
   await tellKept(change, before, shipment, '📦 返修的货已送回客户', goods, dayOf(change))
   return lines[0]!.row
@@ -155,10 +158,12 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
 
 /** They hadn't gone back after all. Whoever keeps the bills lowers that of their customer, as for any goods that came back. */
 export const repairedUndo = onUndo('repaired', async (change, no, papers) => {
-  const [{ mat, qty, unit }] = papers
+  const [{ mat, sku, qty, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
-  const { shipment } = await countBack(change, before, await asSent(change, before, { qty, unit }))
+  const { shipment, billed } = await countBack(change, before, await asSent(change, before, { qty, unit }))
+  const { work } = await takeBackCost(change, shipment, { qty, billed })
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
+  await addWork(change, { sku, unit, qty }, work)
   await tellKept(change, before, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
 })
 
@@ -232,6 +237,33 @@ async function noteReturned(
 }
 
 /**
+ * So many more billed goods of a shipment have come back than was thought, or, below 0, fewer, and their order bears the cost of those that
+ * haven't. Answers the work on them.
+ */
+async function lostMore(
+  change: InCompany,
+  { no, party, order: id, served, qtyN = 0 }: Shipment,
+  billed: number,
+) {
+  const order = served && (await chainOrderOf(change, { id, party }))
+  const line = order && order.items[served.line]
+  const all = line?.lostBy ?? []
+  const own = all.filter((lost) => lost.no === no)
+  if (!line || !own.length) return undefined
+  const part = Math.max(0, 1 + (served.qty * billed) / qtyN / sum(own, ({ qty }) => qty))
+  const now = own.map(({ qty, cents, work = 0, ...lost }) => ({
+    ...lost,
+    qty: round(qty * part, 6),
+    cents: Math.round(cents * part),
+    work: round(work * part, 6),
+  }))
+  const lostBy = [...all.filter((lost) => lost.no !== no), ...now.filter(({ qty }) => qty)]
+  const items = order.items.with(served.line, { ...line, lostBy: lostBy.length ? lostBy : undefined })
+  await CHAIN_ORDERS.put(change, { ...order, items })
+  return sum(now, ({ work }) => work) - sum(own, ({ work = 0 }) => work)
+}
+
+/**
  * A bill was lowered by so much, or raised again. That is for what came back first: its shipments keep how much it is, and since
  * when.
  */
@@ -257,7 +289,7 @@ const worthBack = ({ items }: ChainOrder, shipment: Shipment) => {
 
 /**
  * What so much of a shipment had cost in the stock, and its billed part in production, when it was sold: that is the `share` of
- * all that was sold of its order. The invoice of its material may still change both.
+ * all that was sold of its order. The invoice of its material may still change both. Its order bears that no longer, nor the `work`.
  */
 async function takeBackCost(
   change: InCompany,
@@ -271,16 +303,25 @@ async function takeBackCost(
   if (!order || !billed) return { paid: round(inStock), share: 0 }
   const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
   const share = await shareOfSold(change, order, goods)
-  return { paid: round(inStock + toYuan(await soldCostOf(change, id)) * share), share }
+  const cents = Math.round((await soldCostOf(change, id)) * share)
+  const paid = round(inStock + toYuan(cents))
+  const [line, back] = [order.items[served.line]!, goods[served.line]!]
+  if (served.unmade) return { paid, share }
+  const work = await workOnGoods(change, order, served.line, back)
+  const lostBy = [...(line.lostBy ?? []), { no, at: dayText(), qty: back, cents, work }]
+  await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(served.line, { ...line, lostBy }) })
+  return { paid, share, work }
 }
 
 export const returnUndo = onUndo('return', async (change, no, papers) => {
   const [{ mat, sku, qty, left, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty, left })
-  const { shipment } = await countBack(change, before, -(await asSent(change, before, { qty, unit })))
+  const returned = await asSent(change, before, { qty, unit })
+  const { shipment, billed } = await countBack(change, before, -returned)
   // By now the order knows that it has them, so they aren't missed in the store.
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
+  await addWork(change, { sku, unit, qty: -qty }, await lostMore(change, shipment, billed))
   const goods = toldOf(before, mat, { qty, unit })
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
   await tellKept(change, before, shipment, title, goods)

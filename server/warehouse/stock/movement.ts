@@ -151,6 +151,8 @@ export interface Booked {
   /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
   priced?: Priced
+  /** How much more the work on customers' goods among them has cost than that on as many of the company's own. */
+  work?: number
   /** The document in whose place these goods have moved, if that isn't the end. */
   place?: number
   /** The id of its own document. */

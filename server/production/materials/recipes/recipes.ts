@@ -100,9 +100,11 @@ export const recipes: Endpoints<RecipesApi> = {
         serves: { kind: 'work', no, rest: true },
         undo: `laid ${pick.no}`,
       })
-      const costOf = ({ sku }: { sku: string }) =>
-        sum(booked.lines, ({ row, cost = 0 }) => (row?.sku === sku ? cost : 0))
-      await keepCosts(change, picked, items.map(costOf))
+      const takenOf = ({ sku }: { sku: string }) => {
+        const own = booked.lines.filter(({ row }) => row?.sku === sku)
+        return { cost: sum(own, ({ cost = 0 }) => cost), work: sum(own, ({ work = 0 }) => work) }
+      }
+      await keepCosts(change, picked, items.map(takenOf))
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },

@@ -1,6 +1,6 @@
 /** A delivery costs what its own goods have taken in production, not its part of all that the order has taken so far. */
 import { groupBy } from '../../../../api/groups'
-import { sum } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { neededOf } from '../../../../api/production/floor/needs'
 import { pricedPieces } from '../../../../api/production/orders/cost-rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
@@ -11,6 +11,7 @@ import { leftAfter, perPiece } from '../../../../api/sales/orders/rules'
 import type { InCompany } from '../../../base/lists'
 import { asOwn, dispatchedFor } from '../../../production/orders/chained'
 import { heldFor } from '../../../production/orders/given-back'
+import { workOnMade } from '../../../production/orders/own-goods'
 import { PICKS } from '../../../production/orders/records'
 import { ROUTINGS } from '../../../production/structure/records'
 import { stockRowOf } from '../../../warehouse/stock/rows'
@@ -56,6 +57,25 @@ export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: 
 export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
   sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)
 
+/** What the work on so much of a line has cost, which the order no longer bears. What has left it before took its own part along. */
+export async function workOnGoods(reading: InCompany, order: ChainOrder, item: number, qty: number) {
+  const line = order.items[item]!
+  const { lostBy = [] } = line
+  let [left, cost] = [-sum(lostBy, (lost) => lost.qty), -sum(lostBy, ({ work = 0 }) => work)]
+  for (const workOrder of await workFor(reading, order)) {
+    if ((workOrder.item ?? 0) !== item || !workOrder.done) continue
+    left += workOrder.done * perPiece(line)
+    cost += await workOnMade(reading, workOrder, workOrder.done)
+  }
+  return left > 0 ? round(Math.max(0, cost) * Math.min(1, qty / left), 6) : 0
+}
+
+/** The work orders of either kind for the order's products. Parts have taken their cost into the store, from where the product gets them. */
+async function workFor(reading: InCompany, { id, order_no }: ChainOrder) {
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
+  return [...chained, ...(await dispatchedFor(reading, order_no))].filter(({ part }) => !part)
+}
+
 /** For each line and material, the pieces that the material is for, and what it has cost for one of them. */
 async function costsOf(reading: InCompany, order: ChainOrder) {
   return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
@@ -73,15 +93,13 @@ async function costsOf(reading: InCompany, order: ChainOrder) {
 }
 
 /** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
-async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
-  const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
+async function materialsOf(reading: InCompany, order: ChainOrder) {
   const needsFor = await needsOf(reading)
   const found = []
-  for (const work of [...chained, ...(await dispatchedFor(reading, order_no))]) {
-    const { no, item = 0, part, st } = work
-    const line = items[item]
-    // Parts have taken their cost into the store, from where the product gets them.
-    if (!line || part) continue
+  for (const work of await workFor(reading, order)) {
+    const { no, item = 0, st } = work
+    const line = order.items[item]
+    if (!line) continue
     const isOpen = WORK_ORDER_STATES[st].open
     const all = pricedPieces(work) * perPiece(line)
     const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen

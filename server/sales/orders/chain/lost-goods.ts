@@ -15,7 +15,7 @@ import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
-import { costOfGoods } from './cost-share'
+import { costOfGoods, workOnGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, whoSells } from '../records'
 
@@ -52,9 +52,12 @@ export const missGoods: Hears['goodsLeft'] = async (
       await postCostOfLost(change, order_no, cents, { to: bearer, as, date })
       const line = items[item]!
       const goods = goodsOf(before, item, qty)
-      const work = await workOn(change, goods)
+      const work = await workOnGoods(change, before, item, qty)
       const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
-      if (gone) gone.cost = sum([gone.cost ?? 0, toYuan(cents)])
+      if (gone) {
+        gone.cost = sum([gone.cost ?? 0, toYuan(cents)])
+        gone.work = sum([gone.work ?? 0, work, -(await workOn(change, goods))])
+      }
       const whose = bearer ? { bearer } : { as, rel: as === 'hand' ? rel : undefined }
       items[item] = {
         ...line,

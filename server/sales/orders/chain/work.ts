@@ -189,8 +189,7 @@ async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, nee
     serves: { kind: 'work', no: wo_no, rest: true },
     undo: `pick ${pick.no}`,
   })
-  const costs = booked.lines.map(({ cost }) => cost)
-  await keepCosts(change, pick, costs)
+  await keepCosts(change, pick, booked.lines)
 }
 
 const FINISHED = '完工入库'

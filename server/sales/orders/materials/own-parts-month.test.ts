@@ -204,7 +204,7 @@ test('boards that other products take from an order cost only these, and it bear
   expect(borne('主板')).toBeCloseTo(20 * 2.1 + 15 * 2.25, 5)
 })
 
-// In these, boards that were made for customers go into devices, too.
+// In these, boards that were made for customers go into devices, too, and what comes back is used again.
 test.each([5, 8])(
   'in random month %i, the orders and the stores bear what was bought and worked, and no order that has ended changes',
   async (month) => {
@@ -215,6 +215,7 @@ test.each([5, 8])(
     const orders: Awaited<ReturnType<typeof order>>[] = []
     const log: string[] = []
     let [worked, price] = [0, 2]
+    const kept = new Map<string, unknown>()
     const steps = {
       async order() {
         const [what, qty, sold] = [['DEV', 'TV', board, module][random(4)]!, 1 + random(20), random(3)]
@@ -235,11 +236,33 @@ test.each([5, 8])(
         return `${made} in ${hours} h`
       },
       deliver: (own = orders[random(orders.length)]!) => own.deliver(),
+      async back() {
+        const sku = ['TV', board, module][random(3)]!
+        const sent: DataOf<'GET /wms/sent'> = await get(`/wms/sent?sku=${sku}`)
+        const { no, order: from, qty: most, way } = sent.find((each) => each.way === '退货')!
+        const qty = 1 + random(most)
+        await post('/wms/doc/book', {
+          kind: '入库',
+          sku,
+          wh: 'WH-02',
+          qty,
+          loc: '',
+          rel: '',
+          by: '',
+          order: no,
+        })
+        const { list }: DataOf<'GET /qc/insp/list'> = await get('/qc/insp/list?result=待检')
+        for (const { id, qty: ok } of list)
+          await post('/qc/insp/submit', { id, ok_qty: `${ok}`, ng_qty: '0', defect_type: '', note: '' })
+        kept.delete(from)
+        return `${way} ${qty} of ${from}`
+      },
     }
-    const kept = new Map<string, unknown>()
     for (let step = 0; step < 60; step++) {
       const name =
-        step < 3 ? 'order' : (['order', 'price', 'make', 'make', 'make', 'deliver'] as const)[random(6)]!
+        step < 3
+          ? 'order'
+          : (['order', 'price', 'make', 'make', 'make', 'deliver', 'back'] as const)[random(7)]!
       const done = await steps[name]().catch((refusal: Error) => `(${refusal.message})`)
       log.push(`${name} ${typeof done === 'string' ? done : ''}`)
       const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
