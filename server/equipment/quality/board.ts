@@ -76,7 +76,7 @@ export const board: Endpoints<QualityBoardApi> = {
       await sql`insert into samplings (company, id, day, batch, product, checked, defects, defect_type, note, user_id)
         values (${session.company}, ${newId()}, ${dayOf(change)}, ${body.batch.trim()}, ${body.product.trim()},
           ${body.checked}, ${body.defects}, ${body.defect_type.trim()}, ${body.note.trim()}, ${session.user})`
-      await audit(change, '录入抽检', `${body.batch || body.product} 抽${body.checked} 不良${body.defects}`)
+      await audit(change, '录入抽检', toldOf(body))
     },
   },
 
@@ -89,18 +89,14 @@ export const board: Endpoints<QualityBoardApi> = {
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)
         returning day, batch, product, checked, defects, user_id`
-      const {
-        day,
-        batch,
-        product,
-        checked,
-        defects,
-        user_id: by,
-      } = gone ?? refuse('只能撤回自己录入的抽检记录')
-      await audit(change, '撤回抽检', `${batch || product} 抽${checked} 不良${defects}`, { day, by })
+      const { day, user_id: by } = gone ?? refuse('只能撤回自己录入的抽检记录')
+      await audit(change, '撤回抽检', toldOf(gone!), { day, by })
     },
   },
 }
+
+const toldOf = ({ batch, product, checked, defects }: NewSampling) =>
+  `${batch || product} 抽${checked} 不良${defects}`
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
 export async function inspectedEver({ sql, session: { company } }: InCompany) {

@@ -5,7 +5,6 @@ import { round, sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { timeText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
-import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
@@ -54,12 +53,13 @@ export async function raiseInspection(change: InCompany, goods: Raised, found?: 
   const { ok_qty = 0, ng_qty = 0, inspector = '', defect_type = '', note = '' } = found ?? {}
   const id = newId()
   const qc_no = monthly('QC')(await nextCount(change, 'inspectionOrders'))
-  await change.sql`insert into inspection_orders (company, id, qc_no, mat_name, sku, unit, result, source_type,
-      source_no, idt, batch_no, qty, ok_qty, ng_qty, defect_type, inspector, hat, note, demo)
+  const [order] = await change.sql<InspectionOrder>`
+    insert into inspection_orders (company, id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt,
+      batch_no, qty, ok_qty, ng_qty, defect_type, inspector, hat, note, demo)
     values (${change.session.company}, ${id}, ${qc_no}, ${mat_name}, ${sku}, ${unit},
       ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
-      ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0)`
-  if (goods.shelves) await keepBad(change, { ...goods, sku, unit, qc_no, ng_qty, hat: '' }, goods.shelves)
+      ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0) returning *`
+  if (goods.shelves) await keepBad(change, order!, goods.shelves)
   return { id, qc_no }
 }
 
@@ -89,16 +89,11 @@ export async function dropInspection(
   await settleNoticesOf(change, '质检', qc_no)
 }
 
-type Kept = Pick<
-  InspectionOrder,
-  'qc_no' | 'sku' | 'unit' | 'source_type' | 'source_no' | 'hat' | 'qty' | 'ng_qty'
->
-
 /**
  * What a customer sent back is kept on its `shelves` until it is judged, and what has failed for good. Of what was made, only those that have
  * failed are kept.
  */
-export async function keepBad(change: Entering, order: Kept, shelves?: readonly KeptShelf[]) {
+export async function keepBad(change: Entering, order: InspectionOrder, shelves?: readonly KeptShelf[]) {
   const { qc_no: no, sku, unit, source_type, hat, qty, ng_qty } = order
   const isBack = source_type === 'return'
   const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
@@ -112,7 +107,7 @@ export async function keepBad(change: Entering, order: Kept, shelves?: readonly 
 /** Where these failed goods of a work order lie. Others of their kind may have left in place of those that seem to be gone: the inspector knows. */
 async function shelvesOf(
   change: Entering,
-  { qc_no, source_no }: Kept,
+  { qc_no, source_no }: InspectionOrder,
   { sku, name, unit, qty }: Pick<StockRow, 'sku' | 'name' | 'unit' | 'qty'>,
 ) {
   const known = (await originsLeft(change, sku)).filter(({ origin }) => origin === source_no)
@@ -135,14 +130,4 @@ declare module '../../base/hears' {
      */
     inspected(change: Acting, order: InspectionOrder): Promise<unknown>
   }
-}
-
-export async function tellVerdict(change: Acting, order: InspectionOrder) {
-  for (const release of heard('inspected')) await release(change, order)
-}
-
-/** The order without what only its table keeps. */
-export function orderOf(row: InspectionOrder & { company?: number; demo?: number }): InspectionOrder {
-  const { company: _, demo: __, ...order } = row
-  return order
 }

@@ -8,7 +8,7 @@ import { PLANNING } from '../../../api/production/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
-import type { Hears } from '../../base/hears'
+import { heard, type Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { mayUse } from '../../base/caller'
 import { limitOf } from '../../base/input'
@@ -19,7 +19,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
 import { inspectedEver, inspectedSince } from './board'
-import { keepBad, orderOf, raiseInspection, tellVerdict } from './door'
+import { keepBad, raiseInspection } from './door'
 
 const INSPECTING = { module: 'qc', edit: true } as const
 
@@ -71,7 +71,7 @@ export const inspections: Endpoints<InspectionsApi> = {
     right: INSPECTING,
     body: Findings,
     async run(change) {
-      const { sql, session, body } = change
+      const { session, body } = change
       const waiting = await inspectionOf(change, body.id)
       if (!INSPECTION_STATES[waiting.result].waiting)
         refuse(`该检验单已由${waiting.inspector}检验，结果为「${waiting.result}」`)
@@ -80,14 +80,10 @@ export const inspections: Endpoints<InspectionsApi> = {
         refuse(`合格数量与不合格数量之和应等于送检数量 ${waiting.qty}`)
 
       const result = verdictOf(ok, ng)
-      const [judged] = await sql<InspectionOrder>`update inspection_orders
-        set result = ${result}, ok_qty = ${ok}, ng_qty = ${ng}, defect_type = ${body.defect_type},
-          note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
-        where company = ${session.company} and id = ${body.id} returning *`
-      await tellVerdict(change, orderOf(judged!))
-      await keepBad(change, judged!)
-      if (ng && ['finish', 'return'].includes(waiting.source_type))
-        await tellOfRejected(change, orderOf(judged!))
+      const { defect_type, note } = body
+      const found = { ok_qty: ok, ng_qty: ng, defect_type, note: note.trim(), inspector: session.name }
+      const judged = await judge(change, { ...waiting, result, ...found, hat: timeText() })
+      if (ng && ['finish', 'return'].includes(waiting.source_type)) await tellOfRejected(change, judged)
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
       return { result }
     },
@@ -97,18 +93,15 @@ export const inspections: Endpoints<InspectionsApi> = {
     right: INSPECTING,
     body: ById,
     async run(change) {
-      const { sql, session, body } = change
+      const { session, body } = change
       const judged = await inspectionOf(change, body.id)
       if (INSPECTION_STATES[judged.result].waiting) refuse('该检验单还没有检验结果')
       // The owner corrects who has left.
       if (judged.inspector !== session.name && !session.owner) refuse('只能撤回自己提交的检验结果', 403)
       // What was accepted of a delivery is in the stock and in the books.
       if (judged.source_type === 'purchase') refuse('来料检验已随到货入库，不能撤回')
-      const [waiting] = await sql<InspectionOrder>`update inspection_orders
-        set result = ${'待检' satisfies InspectionResult}, ok_qty = 0, ng_qty = 0, defect_type = '', note = '', inspector = '', hat = ''
-        where company = ${session.company} and id = ${body.id} returning *`
-      await tellVerdict(change, orderOf(waiting!))
-      await keepBad(change, waiting!)
+      const none = { ok_qty: 0, ng_qty: 0, defect_type: '', note: '', inspector: '', hat: '' }
+      await judge(change, { ...judged, result: '待检', ...none })
       await settleNoticesOf(change, '质检', judged.qc_no)
       const { qc_no, result, ok_qty, ng_qty } = judged
       await audit(change, '撤回检验结果', `${qc_no} ${result} 合格${ok_qty} 不合格${ng_qty}`)
@@ -116,10 +109,29 @@ export const inspections: Endpoints<InspectionsApi> = {
   },
 }
 
+/** Gives the order this verdict, or takes it back. Whoever waits for it hears of it, and bad goods are kept where they are. */
+async function judge(change: Acting, order: InspectionOrder) {
+  const { sql, session } = change
+  const { id, result, ok_qty, ng_qty, defect_type, note, inspector, hat } = order
+  await sql`update inspection_orders
+    set result = ${result}, ok_qty = ${ok_qty}, ng_qty = ${ng_qty}, defect_type = ${defect_type}, note = ${note},
+      inspector = ${inspector}, hat = ${hat}
+    where company = ${session.company} and id = ${id}`
+  for (const release of heard('inspected')) await release(change, order)
+  await keepBad(change, order)
+  return order
+}
+
 async function inspectionOf({ sql, session }: InCompany, id: number) {
   const [order] = await sql<InspectionOrder>`
     select * from inspection_orders where company = ${session.company} and id = ${id}`
-  return order ?? refuse('检验单不存在')
+  return orderOf(order ?? refuse('检验单不存在'))
+}
+
+/** The order without what only its table keeps. */
+function orderOf(row: InspectionOrder & { company?: number; demo?: number }): InspectionOrder {
+  const { company: _, demo: __, ...order } = row
+  return order
 }
 
 /** The goods lie in the store already: its keeper and who sells must not send them, and the workshop makes others. */

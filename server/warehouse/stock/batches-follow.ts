@@ -1,5 +1,4 @@
 /** The batches and the origins of goods follow what `bookStock` has moved. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { drawBatches, type Leaving, moveBatches, receiveBatch, takeOffBatch } from './batches'
@@ -60,8 +59,7 @@ async function noteOrigin(
     return noteLeaving(change, { ...leaving, usedBy: record, paper })
   }
   const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
-  const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
-  const origin = isDemo ? UNKNOWN_ORIGIN : isBrought ? record : ''
+  const origin = as === 'opening' ? UNKNOWN_ORIGIN : isBrought ? record : ''
   return noteArrival(change, { ...goods, origin, batch_no: made })
 }
 

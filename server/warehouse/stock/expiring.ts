@@ -19,20 +19,10 @@ export async function datedBatches({ sql, session }: InCompany) {
           and moves.batch_no = batches.batch_no) as received
     from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal in ('退货', '报废'))
     order by age, id`
-  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, planned, received }) => {
-    const left = daysUntil(exp_date)
-    return {
-      id,
-      sku,
-      batch_no,
-      mat_name,
-      qty,
-      loc,
-      wh,
-      in: received?.slice(0, 10) ?? '',
-      left,
-      way: (disposal || (left < 0 ? '' : planned)) as Disposal['way'] | '',
-    }
+  return rows.map(({ received, ...batch }) => {
+    const left = daysUntil(batch.exp_date)
+    const way = (batch.disposal || (left < 0 ? '' : batch.planned)) as Disposal['way'] | ''
+    return { ...batch, in: received?.slice(0, 10) ?? '', left, way }
   })
 }
 
