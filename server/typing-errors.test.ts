@@ -64,9 +64,10 @@ const KINDS: Record<
   async 应收({ post }) {
     const customer = `欠款${dayText()}`
     await post('/bizdata/customer/save', { ...UNTYPED, n: customer })
-    const bill = { customer, received: 0, order_no: '', invoice_no: '', due_date: dayText() }
+    const day = dayText()
+    const bill = { customer, received: 0, order_no: '', invoice_no: '', due_date: day, bill_date: day }
     return async (send, amount) => {
-      const { id } = await send('/ar/save', { ...bill, amount, bill_date: dayText() })
+      const { id } = await send('/ar/save', { ...bill, amount })
       return () => post('/ar/del', { id })
     }
   },
@@ -111,11 +112,14 @@ const KINDS: Record<
     return (send, qty) =>
       send('/pur/receipt/create', { iid, total: qty + 5, good: qty, why: '其他', wh: 'WH-01', loc: '' })
   },
-  async 验收({ post, supId, sku }, price) {
-    const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), supId, unit: '件' }
-    const { no: po } = await post('/pur/po/save', { ...terms, name: '端子', sku, qty: 300, price })
-    return (send, ok) =>
-      send('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts: [{ ok, bad: 2 }], ...proof })
+  验收: ordered,
+  async 验收日期(plant, price) {
+    const receive = await ordered(plant, price)
+    const day = dayText()
+    return async (send, qty, isWrong) => {
+      await receive(send, qty, isWrong, isWrong ? '2026-12-02' : day)
+      return undoNewest(plant)
+    }
   },
   入库单:
     async ({ sku }) =>
@@ -149,6 +153,16 @@ const KINDS: Record<
     return (send, qty) => send('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
   },
   发货单: sold,
+  async 发货开单(plant) {
+    const send80 = await sold(plant)
+    const { id: order_id } = (await plant.get('/so/list')).list[0]
+    return async (send, qty) => {
+      await send80(send, qty)
+      const takeBack = await undoNewest(plant)
+      await send('/so/deliver', { order_id })
+      return takeBack
+    }
+  },
   async 客户退货(plant) {
     await (
       await sold(plant)
@@ -164,6 +178,18 @@ const KINDS: Record<
     await post('/wo/issue', { wo_id }).catch(() => undefined)
     return (send, good_qty) => send('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
   },
+}
+
+async function undoNewest({ post, get }: Plant) {
+  const { id } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
+  return () => post('/wms/doc/undo', { id })
+}
+
+async function ordered({ post, supId, sku }: Plant, price: number) {
+  const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), supId, unit: '件' }
+  const { no: po } = await post('/pur/po/save', { ...terms, name: '端子', sku, qty: 300, price })
+  return (send: Send, ok: number, _isWrong?: boolean, date = '') =>
+    send('/pur/po/receive', { po, date, whId: 'WH-01', bin: 'A', counts: [{ ok, bad: 2 }], ...proof })
 }
 
 /** Sheets are sold as they are. Answers how so much of the order leaves. */
@@ -186,7 +212,7 @@ async function sold({ post, sheet: sku }: Plant) {
     send('/sales/shipment/save', { ...shipment, qtyN, qty: `${qtyN} 张`, amount: 20 * qtyN })
 }
 
-/** What somebody has really found, with and without typing errors: three always lack. */
+/** What somebody has really found, with and without typing errors: 40 always lack, more than anybody mistypes. */
 const found = new Map<string, number>()
 async function count({ post, get, sku, sheet }: Plant, mistyped: boolean) {
   for (const [code, wh] of [
@@ -194,7 +220,7 @@ async function count({ post, get, sku, sheet }: Plant, mistyped: boolean) {
     [sheet, 'WH-02'],
   ] as const) {
     const { qty: sys } = (await get('/stock/list')).list.find((row: any) => row.sku === code && row.qty)
-    if (!mistyped) found.set(code, sys - 3)
+    if (!mistyped) found.set(code, sys - 40)
     const { no } = (
       await post('/wms/count/submit', { wh, by: '', lines: [{ sku: code, sys, real: found.get(code) }] })
     ).count
@@ -269,6 +295,9 @@ async function play(company: number, seed: number, mistyped: boolean) {
   const stops = (await get('/oee/board?days=60')).manual
     .map((day: any) => [day.date.slice(0, 7), day.down_min])
     .sort()
+  const bills = (await get('/ar/list?most=500')).list
+    .map(({ amount, bill_date }: any) => `${bill_date} ${amount}`)
+    .sort()
   const stock = (await get('/stock/list')).list.map((row: any) => [row.name, row.wh, row.qty]).toSorted()
   const costs = []
   for (const { no } of await plant.inside((change) => WORKORDERS.all(change)))
@@ -278,6 +307,7 @@ async function play(company: number, seed: number, mistyped: boolean) {
     causes,
     readings,
     stops,
+    bills,
     stock,
     worth: await plant.worth(),
     costs,

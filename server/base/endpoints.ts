@@ -277,6 +277,8 @@ interface Mistake {
   by?: number
   /** The stock document whose goods may cost something else by now. What is entered anew takes its place. */
   paper?: number
+  /** Not only its month counts: a bill is due so many days after its own. */
+  isDue?: true
 }
 
 interface ByCaller {
@@ -291,11 +293,11 @@ export async function auditFrom(
   action: string,
   detail: string,
   deviceAt: string | null,
-  { day = '', by = session.user, paper }: Partial<Mistake> = {},
+  { day = '', by = session.user, paper, isDue }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
-  // Goods have their price of then. In its own month, nothing else depends on the day.
-  const past = day && (paper || day < at.slice(0, 7)) ? day : null
+  // Goods have their price of then. In its own month, little else depends on the day.
+  const past = day && (paper || day < at.slice(0, isDue ? 10 : 7)) ? day : null
   await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
       ${past}, ${past && by}, ${paper ?? null})`

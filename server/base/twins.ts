@@ -33,6 +33,8 @@ export interface Entry {
   own: Set<string>
   /** When it happened, where it corrects what was entered earlier. */
   day?: string
+  /** Its user has chosen the day. */
+  isChosen?: boolean
   /** The stock document that was wrong: the goods of this one cost what they did then. */
   paper?: number
   /** Something of it goes by its day, so it may be such a correction. */
@@ -60,9 +62,9 @@ export function dayOf({ entry }: Entering, today = dayText()) {
 /** The same with the present time. */
 export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(10)
 
-/** Lets the whole request count on that day. */
-export function countOn({ entry }: Entering, day: string) {
-  if (entry) entry.day = day
+/** Lets the whole request count on that day. Where its user has chosen it, the request may correct something all the same. */
+export function countOn({ entry }: Entering, day: string, isChosen = false) {
+  if (entry) Object.assign(entry, { day, isChosen })
 }
 
 const MISTAKE = 'mistake'
@@ -74,7 +76,7 @@ type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
  * then all of the request counts on the day of the mistake. Whoever goes on with something else has corrected them all.
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
-  if (!session || !entry?.isDated || entry.day) return
+  if (!session || !entry?.isDated || (entry.day && !entry.isChosen)) return
   // With `|| ''`, the database reads the few mistakes, and not all that was done in these hours.
   const mistakes = await sql<{
     id: number
@@ -86,10 +88,10 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
     select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
       and at || '' >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id desc`
   for (const { id, day, action, detail, paper } of mistakes) {
-    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}${paper ? '，按当时的成本计' : ''}`
+    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
     const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
     if (!(await isSame({ sql, session, entry }, asked))) continue
-    Object.assign(entry, { day, paper: paper ?? undefined })
+    Object.assign(entry, { day: entry.day ?? day, paper: paper ?? undefined })
     return tellApart({ sql, session }, asked.id)
   }
   for (const { id } of mistakes) await tellApart({ sql, session }, `${MISTAKE} ${id}`)

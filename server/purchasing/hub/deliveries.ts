@@ -126,7 +126,7 @@ type Accepted = Counted & Pick<StockLine, 'fresh'>
 /** All of the receipt counts on the day that its user has chosen. Without one, a correction counts on that of the mistake. */
 function dayOfReceipt(change: Acting & { body: NewReceipt }) {
   const typed = checkedDay(change.body.date, '收货时间')
-  if (typed && typed !== dayText()) countOn(change, typed)
+  if (typed && typed !== dayText()) countOn(change, typed, true)
   return dayOf(change)
 }
 

@@ -85,7 +85,7 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
       : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
   // Their bill was entered by itself, and so it is entered anew.
   if (lowered && !sent[0]!.paper)
-    await audit(change, '冲减应收', `${order_no} ${roundedYuan(lowered)}`, { day })
+    await audit(change, '冲减应收', `${order_no} ${roundedYuan(lowered)}`, { day, isDue: true })
   // What replaced other goods was billed for nothing, and has cost something all the same.
   const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
   if (sum(goods) > 0) {
