@@ -13,7 +13,6 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import { wholePieces } from '../../../api/warehouse/units'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import type { Hears } from '../../base/hears'
-import { Names } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
@@ -51,11 +50,10 @@ export async function dayBack(reading: InCompany, { party, order_no: id, amount 
   const order = await chainOrderOf(reading, { id, party })
   const shipments = await SHIPMENTS.all(reading, { of: id })
   if (!order || exceeds(toYuan(amount), paidBack(order, shipments))) return undefined
-  const papers = shipments.map(({ no }) => `return ${no}`)
-  const { sql, session } = reading
-  const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
-    where company = ${session.company} and at >= ${order.od} and undo in ${new Names(papers)}`
-  return (last!.at ?? dayText()).slice(0, 10)
+  const returns = shipments.flatMap(({ no, back }) => (back ? `return ${no}` : []))
+  const papers = await Promise.all(returns.map((undo) => papersOf(reading, undo, order.od, dayText())))
+  const days = papers.flatMap((own) => own?.map(({ at }) => at.slice(0, 10)) ?? [])
+  return days.sort().at(-1) ?? dayText()
 }
 
 /** By these words, the notices of what came back are found again where it turns out to be a mistake. */
