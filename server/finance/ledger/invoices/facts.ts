@@ -202,7 +202,6 @@ async function sellersOf(
       const whose = supplier ? '' : `（${nameOf(delivery.vid) ?? '没有写明供应商'}）`
       return { ...itemOf(delivery, atHub.has(delivery.vid), whose), hasInvoice: paid.has(delivery.undo) }
     })
-    const isOffered = ({ day }: OpenItem) => day.slice(0, 7) <= month
     const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)
     sellers.set(seller, {
       name,
@@ -210,7 +209,7 @@ async function sellersOf(
       owed: -(owed.get(foldedName(name))?.end ?? 0),
       ahead: ahead.get(foldedName(name))?.end ?? 0,
       open: supplier ? open : [],
-      offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
+      offered: [...open.filter(({ day }) => day.slice(0, 7) <= month), ...entries.filter(isNamed)],
       expenses: earlier.flatMap((invoice) => (invoice.supplier ? [] : invoice.category)),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: daysOfTerm(vendors.find(isSeller)?.term || '现款'),

@@ -313,9 +313,8 @@ export const openInvoices = (reading: InCompany) => registered(reading, { booked
 
 /** The invoices of these ids that are still there, newest first. */
 export async function chosen(reading: InCompany, ids: number[]) {
-  const wanted = new Set(ids)
   const all = await registered(reading, { from: Math.min(ALL, ...ids), to: Math.max(0, ...ids) })
-  return all.filter(({ id }) => wanted.has(id))
+  return all.filter(({ id }) => ids.includes(id))
 }
 
 const invoiceOf = async (reading: InCompany, id: number) =>

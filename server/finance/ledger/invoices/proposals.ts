@@ -64,9 +64,8 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
   const free = purposes.filter(({ items }) => items.every(({ doc, key }) => doc || !taken.has(key)))
   const likely = free.find(({ isLikely }) => isLikely)
   // What was left for later may be for goods that have come since, and is asked about anew.
-  const { later } = invoice
-  const hasMore = seller.offered.some(({ doc = 0 }) => doc > Number(later))
-  const proposed = later && (likely?.bookedOn || !hasMore) ? LATER : likely
+  const hasMore = seller.offered.some(({ doc = 0 }) => doc > Number(invoice.later))
+  const proposed = invoice.later && (likely?.bookedOn || !hasMore) ? LATER : likely
   const found = chosen ? free.find(({ key }) => key === chosen) : proposed
   if (!found) purposes.unshift(ASK)
   const isGone = Boolean(chosen) && chosen !== ASK.key && !found
@@ -200,11 +199,14 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   if (typed) payments.push(byBank(chosen, Math.min(most, Number(typed))))
 
   const { key, pays } = payments.find((payment) => payment.key === chosen) ?? payments[0]!
-  const dues = all.map(dueOf)
+  // Whichever costs just that is paid, or else the oldest.
+  const isJust = (each: Proposal) => Number(dueOf(each) === pays)
+  const inTurn = all.toReversed().toSorted((one, other) => isJust(other) - isJust(one))
+  const dues = inTurn.map(dueOf)
   const parts = takenInTurn(pays, dues)
   const rests = dues.map((each, at) => each - parts[at]!)
   const ahead = takenInTurn(Math.max(0, Math.min(seller.ahead, total - pays)), rests)
-  for (const [at, each] of all.entries()) {
+  for (const [at, each] of inTurn.entries()) {
     each.pays = parts[at]!
     each.ahead = ahead[at]!
     const isAtHub = !each.purpose.isPaid && each.purpose.items.some((item) => item.isAtHub)

@@ -199,6 +199,18 @@ test('one payment bears one of two equal invoices, whichever the accountant choo
   expect(await ends()).toEqual({ 6602: 200, 2221: -26, 1002: -226 })
 })
 
+test.each([
+  [1130, [true, false]],
+  [565, [false, true]],
+  [200, [true, false]],
+])('of two invoices, a payment of ¥%s leaves %j owed, which somebody may claim', async (yuan, owed) => {
+  const { post, get, enter } = await opened()
+  const ids = [await enter('电信', 1000, 130, '办公费'), await enter('电信', 500, 65, '办公费')]
+  await post('/fin/invoice/to-voucher', { ids, paid: { 电信: `bank ${yuan * 100}` } })
+  // The newest first.
+  expect((await get('/fin/invoice/list')).list.map((each: { owed: boolean }) => each.owed)).toEqual(owed)
+})
+
 test('what 采购付款 has to pay stays a debt until then, with its tax deducted', async () => {
   const { post, enter, book, ends, offers } = await opened()
   await orderAtHub(post, '远山包装', 226)
