@@ -130,6 +130,7 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
     return choose(keys.length ? `goods ${keys.join(' ')}` : '')
   }
+  const isOffered = (delivery: Choice) => purposes.some(({ key }) => key.endsWith(` ${delivery.key}`))
   const ticks = html`<details ?open=${chosen === 'ask'}>
     <summary>
       ${ticked.length ? `选了 ${ticked.length} 批到货，共` : '选择到货：'} ${deliveries.length} 批未开票
@@ -145,8 +146,7 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
     <label for="use${id}">
       ${spread(html`${number} ${isSure ? nothing : tag('请核对', 'amber')}`, html`<b>${yuan(total)}</b>`)}
     </label>
-    ${oneOf(`use${id}`, purposes, chosen, choose)}
-    ${deliveries.length > 1 || (deliveries.length && chosen === 'ask') ? ticks : nothing}
+    ${oneOf(`use${id}`, purposes, chosen, choose)} ${deliveries.every(isOffered) ? nothing : ticks}
   </div>`
 }
 

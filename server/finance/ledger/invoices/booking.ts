@@ -43,7 +43,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         const gapOf = ({ cents }: { cents: number }) => Math.abs(cents - each.cents)
         // Of everybody's, those that cost about as much. Who never enters invoices has thousands without one.
         const near = offered.toSorted((one, other) => gapOf(one) - gapOf(other)).slice(0, 200)
-        const inTurn = own.length ? offered : near
+        const inTurn = own.length ? offered.slice(0, 1000) : near
         const deliveries = (isPaid ? [] : inTurn).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })

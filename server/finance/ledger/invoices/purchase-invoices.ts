@@ -51,7 +51,7 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
   ]
   const own = lines.filter(({ debit, credit }) => debit || credit)
   // Also where it changes nothing, the voucher shows that this has its invoice.
-  if (!own.length) own.push({ ...on, debit: total }, { ...on, credit: total })
+  if (!own.length) own.push({ ...on, debit: total }, { ...on, debit: -total })
   return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
 

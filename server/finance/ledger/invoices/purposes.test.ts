@@ -187,6 +187,17 @@ test('whoever pays one of two invoices afterwards pays it once, and the other on
   expect(await ends()).toEqual({ 1403: 200, 6602: 100, 2221: -39, 1002: -339 })
 })
 
+test('an invoice that deducts nothing of what was paid by hand leaves the turnover as it was', async () => {
+  const { voucher, enter, book, get } = await opened()
+  await voucher('6602', '1002', 113, '付电话费')
+  expect(await book([await enter('电信', 100, 13, '办公费', 'normal')])).toMatchObject({
+    created: 1,
+    pays: 0,
+  })
+  const { total } = await get(`/fin/trial?period=${thisMonth()}`)
+  expect(total).toEqual({ debit: 113, credit: 113 })
+})
+
 test('one payment bears one of two equal invoices, whichever the accountant chooses', async () => {
   const { voucher, enter, get, book, ends } = await opened()
   const { id: paid } = await voucher('6602', '1002', 113, '付水费')
