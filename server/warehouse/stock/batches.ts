@@ -3,6 +3,7 @@
  * `batches-by-hand.ts` has what is entered in 批次库存 itself, and `expiring.ts` what becomes of a batch that expires.
  */
 import { round, sum, partsOf } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../../api/warehouse/batches'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -14,7 +15,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { isSame } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
-import { keptOf } from './kept'
+import { keptOf, type KeptShelf } from './kept'
 import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './rows'
 import { MATERIALS } from '../masters/materials'
@@ -120,8 +121,8 @@ export interface Leaving extends Cause {
   /** The batches from which they may have left, and how many of the goods there weren't spoilt. */
   held: readonly HeldBatch[]
   usable: number
-  /** The batches of those that an inspection had kept. */
-  bad: readonly string[]
+  /** Those that an inspection had kept. */
+  bad: readonly KeptShelf[]
 }
 
 /**
@@ -134,15 +135,22 @@ export async function drawBatches(change: Booker, { qty, wh, batch, held, usable
   const there = [wh, ''].flatMap((place) => held.filter((each) => each.wh === place))
   const own = there.filter(({ id }) => id === batch)
   if (batch) return takeFrom(change, own, qty, cause)
-  const isNamed = ({ batch_no }: HeldBatch) => bad.includes(batch_no) || names(cause.rel, batch_no)
-  const others = there.filter((each) => !isNamed(each))
-  const good = [...there.filter(isNamed), ...others.filter(({ spoilt }) => !spoilt)]
+  const named = there.filter(({ batch_no }) => names(cause.rel, batch_no))
+  const others = there.filter((each) => !named.includes(each))
+  const kept = others.map((each) => partOf(each, inBatch(bad, each)))
+  const free = others.map((each) => partOf(each, rest(each.qty, each.kept)))
+  const good = [...named, ...kept, ...free.filter(({ spoilt }) => !spoilt)]
   const used = await takeFrom(change, good, qty, cause)
   const taken = sum(used, (each) => each.qty)
-  const rest = Math.max(0, round(qty - Math.max(usable, taken), 6))
-  const spoilt = others.filter((each) => each.spoilt)
-  return [...used, ...(await takeFrom(change, spoilt, rest, cause))]
+  const spoilt = free.filter((each) => each.spoilt)
+  return [...used, ...(await takeFrom(change, spoilt, rest(qty, Math.max(usable, taken)), cause))]
 }
+
+const inBatch = (parts: readonly KeptShelf[], { batch_no }: HeldBatch) =>
+  sum(parts, (part) => (part.batch_no === batch_no ? part.qty : 0))
+
+/** At most so many of a batch, which keeps the others. */
+const partOf = (of: HeldBatch, most: number) => ({ ...of, qty: Math.min(of.qty, most), of })
 
 /** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
 function names(text: string, no: string) {
@@ -157,9 +165,11 @@ function names(text: string, no: string) {
  */
 export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to: string) {
   const held = await batchesOf(change, sku)
-  const bad = (await keptOf(change, sku, to)).map(({ batch_no }) => batch_no)
-  const inTurn = held.toSorted((a, b) => Number(bad.includes(b.batch_no)) - Number(bad.includes(a.batch_no)))
-  for (const { each, shelf } of displaced(inTurn, shelves, to)) await movePart(change, each, held, shelf)
+  const bad = await keptOf(change, sku, to)
+  const first = held.map((each) => ({ ...partOf(each, inBatch(bad, each)), kept: 0 }))
+  const others = first.map(({ of, qty }) => partOf(of, rest(of.qty, qty)))
+  for (const { each, shelf } of displaced([...first, ...others], shelves, to))
+    await movePart(change, each.of, held, shelf)
 }
 
 /** A part of a batch joins what lies of it there already. */
@@ -214,20 +224,30 @@ interface HeldBatch extends Pick<
 > {
   /** 1 once it has expired, unless somebody has decided that it is used all the same. */
   spoilt: number
+  /** What an inspection keeps of it. */
+  kept: number
 }
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
 export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<HeldBatch>`
   select id, age, sku, batch_no, qty, price, wh, exp_date,
-    case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
+    case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt, (
+      select coalesce(sum(qty), 0) from kept_goods where company = batches.company and sku = batches.sku
+        and batch_no = batches.batch_no and batches.wh in (wh, '') and gone = '' and qty > 0) as kept
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
 
-async function takeFrom(change: Booker, held: readonly HeldBatch[], wanted: number, cause: Cause) {
+async function takeFrom(
+  change: Booker,
+  held: readonly (HeldBatch & { of?: HeldBatch })[],
+  wanted: number,
+  cause: Cause,
+) {
   const { sql, session } = change
   const used = partsOf(held, wanted)
-  for (const { id, sku, batch_no, qty, price, left } of used) {
-    await sql`update batches set qty = ${left} where company = ${session.company} and id = ${id}`
+  for (const { id, sku, batch_no, qty, price, left, of } of used) {
+    if (of) of.qty = round(of.qty - qty, 6)
+    await sql`update batches set qty = ${of?.qty ?? left} where company = ${session.company} and id = ${id}`
     await logMove(change, { sku, batch_no, qty: -qty, price, ...cause })
   }
   return used.map(({ batch_no, qty, price }) => ({ batch_no, qty, price }))

@@ -109,6 +109,29 @@ test('what came back and has expired since is thrown away with its batch', async
   expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 0 }, { qty: 60 }])
 })
 
+test('what came back stays of its batch, while others of it are sold', async () => {
+  const { inside, post } = await openCompany(app, 7911)
+  const { sku } = await post('/mat/save', material({ name: '酸奶' }))
+  const paper = (kind: string, qty: number) =>
+    post('/wms/doc/book', { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '' })
+  async function receive(batch_no: string, qty: number, days: number) {
+    await paper('入库', qty)
+    await post('/inv/batch/in', { sku, qty, batch_no, exp_date: dayText(days) })
+  }
+  await receive('上周', 60, 10)
+  await inside((change) =>
+    keep(change, { no: 'QC-1', sku, why: '待检', qty: 20 }, [{ wh: 'WH-02', batch_no: '上周', qty: 20 }]),
+  )
+  await receive('本周', 50, 20)
+  await paper('出库', 60)
+  await receive('今天', 10, 30)
+  await inside(
+    ({ sql }) =>
+      sql`update batches set exp_date = ${dayText(-1)} where company = ${7911} and batch_no = '本周'`,
+  )
+  expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 0 }, { qty: 10 }])
+})
+
 test.each([
   ['stay', 7907],
   ['are thrown away by hand', 7908],

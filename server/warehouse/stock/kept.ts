@@ -103,7 +103,7 @@ interface Leaving extends KeptShelf {
 
 /**
  * So many goods leave a store, or one of its batches, and so many are `left`. Where it keeps some beside good ones, whoever takes them
- * out, or misses them, says whether it is these, unless that is known. Answers the batches of those that were meant.
+ * out, or misses them, says whether it is these, unless that is known. Answers those that have left.
  */
 export async function keptLeave(
   change: Entering & InCompany,
@@ -130,5 +130,5 @@ export async function keptLeave(
   // A store can't keep more than it has.
   const away = partsOf(there, Math.max(isMeant ? qty : 0, round(bad - left, 6)))
   await move(change, away, '', gone)
-  return isMeant ? away.flatMap(({ batch_no }) => batch_no || []) : []
+  return away
 }
