@@ -50,7 +50,7 @@ async function doubtAbout(reading: InCompany, { order, chained, key, ...place }:
   const lately = by?.id && own.length <= FEW ? await toldLately(reading, here) : own
   const most = Math.max(0, ...lately)
   // A 0 too many also shows where some reports hold a day's pieces, and others a few.
-  const isTenfold = qty > most && qty >= 10 * Math.min(...lately)
+  const isTenfold = qty > most && qty % 10 === 0 && qty >= 10 * Math.min(...lately)
   const isMore = qty > (lately.length > FEW ? USUAL : AT_FIRST) * most
   const why = [
     planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,

@@ -195,6 +195,17 @@ test('a report that waited while a leader typed others says nothing of these: wh
   expect(await standing(no)).toEqual([150, 75])
 })
 
+test('of two reports of the same number, a leader has typed the second: whoever confirms them is asked about each', async () => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(200)
+  for (const way of ['填报', '填报'] as const) await ways[way](60, no)
+  await ways.工序报工(60, no, 1)
+  // The first is told apart.
+  await ways.确认报工()
+  expect(await again('确认报工', 60, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([120, 60])
+})
+
 test('of an earlier day’s tickets, those that their worker reported then are paid once', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   const { orderFor, again, standing, ways } = await newPlant()

@@ -63,10 +63,11 @@ test('600 typed for 60 is asked about on the second report already, and so is wh
 test('ten times the right number is also asked about where a worker’s reports hold a day’s pieces, or a few', async () => {
   const { asked, dispatch, ways } = await askedPlant('other')
   const no = await dispatch('货架', 9000, '裁切')
-  for (const qty of [40, 190, 30, 180, 200]) await ways.工序报工(qty, no, 1)
+  // The most so far is nothing odd.
+  for (const qty of [40, 190, 3, 180, 204]) await ways.工序报工(qty, no, 1)
   expect(asked).toEqual([])
   await ways.工序报工(350, no, 1)
-  expect(asked).toEqual(['本次报 350件，最近每次最多报 200件。数量填对了吗？'])
+  expect(asked).toEqual(['本次报 350件，最近每次最多报 204件。数量填对了吗？'])
 })
 
 test('ten times as many as a worker makes at other times are asked about, and so are 80 hours of a day', async () => {

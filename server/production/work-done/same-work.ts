@@ -95,13 +95,9 @@ function untold(logs: readonly ProcessLog[], most: number, { at }: Target, enter
   // Tickets come in any order, so the day's report of the same number is meant, also after others were told apart.
   const isMeant = (log: ProcessLog) =>
     corrects ? corrects.among!.reports.includes(log.no) : log.date === day && pieces(log) === qty
-  const isSame = (own: ProcessLog, log: ProcessLog) =>
-    !corrects && pieces(own) === qty && orderOf(own) === orderOf(log)
   // Who has entered new pieces since then has told the earlier ones apart.
   const isApart = (log: ProcessLog) =>
-    inTurn
-      .slice(inTurn.indexOf(log))
-      .some((own) => isOwn(own) && own.qty && (!isMeant(log) || isSame(own, log)))
+    !isMeant(log) && inTurn.slice(inTurn.indexOf(log)).some((own) => isOwn(own) && own.qty)
   const likely = others
     .filter(({ log }) => !isApart(log))
     .toSorted((a, b) => Number(isMeant(b.log)) - Number(isMeant(a.log)))
