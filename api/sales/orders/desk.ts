@@ -41,7 +41,7 @@ export interface Shipment extends OfCustomer {
   paper?: string
   /** The order's line that got the goods, how many in its unit, and how many of them needn't be made for it any more. */
   served?: { line: number; qty: number; unmade: number }
-  /** The receivable by which its order was billed for it. */
+  /** The receivable by which its order was billed for it; 0 where that cost nothing. */
   bill?: number
   /** Without an order: how much of it each receivable is for, by its id. */
   billed?: Partial<Record<number, number>>

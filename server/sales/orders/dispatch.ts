@@ -27,7 +27,7 @@ import { calledAlike } from '../../warehouse/stock/moved-lately'
 import { weightOf } from '../../warehouse/stock/weights'
 import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain/store'
 import { ORDERS } from './orders'
-import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
+import { addToTotals, CHAIN_WORK, chainOrderOf } from './records'
 
 /** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
 export async function dispatchable(reading: InCompany, row: SalesOrder) {
@@ -214,24 +214,17 @@ async function sharedOut(reading: InCompany, order: ChainOrder, shipped: Shipped
  * counts as not delivered: the order awaits it again. Answers the shipment with how much of `back` that is.
  */
 export async function orderGotBack(change: InCompany, shipment: Shipment, qty: number): Promise<Shipment> {
-  const { no, served, order: id, qtyN = 0, unbilledBack: before = 0, back = 0 } = shipment
+  const { served, order: id, qtyN = 0, unbilledBack: before = 0, back = 0, bill } = shipment
   const row = served && (await ORDERS.get(change, id))
   const order = row && (await chainOrderOf(change, row))
   const line = order?.items[served!.line]
   if (!order || !line) return shipment
-  const each = served!.qty / qtyN
-  const own = (await SHIPMENTS.all(change, { of: id })).filter((other) => other.served?.line === served!.line)
-  const later = own.slice(own.findIndex((other) => other.no === no) + 1)
-  // A bill is for all that had left by then, so the newest shipments are those without one.
-  const open = line.delivered_qty - billedOf(order, line) - sum(later, stillServed)
-  const most = Math.min(stillServed(shipment), Math.max(0, open))
-  const part = leftAfter(qty * each, most) ? most / each : qty
-  const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + part, 6)
+  const unbilledBack = qty < 0 ? Math.min(before, back) : bill === undefined ? round(before + qty, 6) : before
   if (unbilledBack === before) return shipment
   const hasEnded = !SO_STATES[order.status].open
   // What was sent after the order's last bill is billed by itself.
   if (hasEnded && qty > 0) return shipment
-  const delivered_qty = round(line.delivered_qty - (unbilledBack - before) * each, 6)
+  const delivered_qty = round(line.delivered_qty - ((unbilledBack - before) * served!.qty) / qtyN, 6)
   const items = order.items.with(served!.line, { ...line, delivered_qty })
   // An order that ended without these goods awaits their bill.
   const isOwed = hasEnded && exceeds(sum(items, deliveredWorth), order.billed ?? 0)
@@ -253,10 +246,6 @@ export async function reopen(change: InCompany, order: ChainOrder) {
   await storeOrder(change, open)
   return open
 }
-
-/** How much of its order's line a shipment still stands for. */
-const stillServed = ({ served, qtyN = 0, unbilledBack = 0 }: Shipment) =>
-  served ? served.qty * (1 - unbilledBack / qtyN) : 0
 
 /** How much of an order's line has been billed. Bills of older versions didn't say so, but told of all that had left. */
 export const billedOf = ({ billed }: Pick<ChainOrder, 'billed'>, line: OrderLine) =>

@@ -55,20 +55,19 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[]) {
   const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
-    const own = sent.flatMap(({ served }) => (served?.line === item ? served : []))
-    const delivered_qty = rest(
-      line.delivered_qty,
-      sum(own, ({ qty }) => qty),
-    )
+    const own = sent.filter(({ served }) => served?.line === item)
+    const goods = sum(own, ({ served }) => served!.qty)
+    const billed = sum(own, ({ served, bill }) => (bill === undefined ? 0 : served!.qty))
+    const delivered_qty = rest(line.delivered_qty, goods)
     return {
       ...line,
       delivered_qty,
       // What came out of the stock is to be made after all.
       produced_qty: rest(
         line.produced_qty,
-        sum(own, ({ unmade }) => unmade),
+        sum(own, ({ served }) => served!.unmade),
       ),
-      billed_qty: Math.min(billedOf(order, line), delivered_qty) || undefined,
+      billed_qty: delivered_qty ? rest(billedOf(order, line), billed) : undefined,
     }
   })
   const worth = round(

@@ -13,6 +13,7 @@ import { CUSTOMERS } from '../customers/parties'
 import type { Bill } from './receivables/bill-rows'
 import { writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
+import { billedOf } from './dispatch'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
@@ -81,8 +82,11 @@ export const billsOfShipments: Upgrade = async (change) => {
   const taken = new Map<string, number>()
   for (const shipment of await SHIPMENTS.all(change)) {
     const { order: no, at, served, qtyN = 0, back = 0, unbilledBack = 0 } = shipment
-    const bill = own.get(no)?.find(({ bill_date }) => bill_date >= at)?.id
-    const { items = [], credited = 0 } = orders.get(no) ?? {}
+    const { items = [], credited = 0, billed } = orders.get(no) ?? {}
+    const line = served && items[served.line]
+    const isBilled = line && billed && billedOf({ billed }, line) >= line.delivered_qty
+    const bills = own.get(no) ?? []
+    const bill = (bills.find(({ bill_date }) => bill_date >= at) ?? (isBilled ? bills.at(-1) : undefined))?.id
     const each = served && qtyN ? (served.qty * (items[served.line]?.price ?? 0)) / qtyN : 0
     const amount = round(Math.min(credited - (taken.get(no) ?? 0), each * (back - unbilledBack)))
     taken.set(no, (taken.get(no) ?? 0) + Math.max(0, amount))

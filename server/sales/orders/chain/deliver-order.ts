@@ -93,8 +93,10 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (isLast) await closeWork(change, order, isWhole)
-      if (amount) await bill(change, order, items, { cus, amount, isLast })
-      else if (isLast) await postCostOf(change, order_no)
+      const receivable = amount ? await bill(change, order, items, { cus, amount, isLast }) : 0
+      if (!amount && isLast) await postCostOf(change, order_no)
+      for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
+        if (shipment.bill === undefined) await SHIPMENTS.put(change, { ...shipment, bill: receivable })
 
       const isShort = close && !isWhole
       if (isShort) await addToTotals(change, party, { amt: round(worth - order.amount) })
@@ -136,10 +138,9 @@ async function bill(
   const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
   const sale = { party, customer: cus, order_no, bill_date: dayOf(change) }
   const { id, due_date } = await raiseReceivable(change, sale, { amount, rest, share })
-  for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
-    if (!shipment.bill) await SHIPMENTS.put(change, { ...shipment, bill: id })
   const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
   await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
+  return id
 }
 
 /** Goods of the order can be delivered. */

@@ -286,7 +286,7 @@ test('a mistaken delivery whose bill was lowered isn’t taken off the bill of a
   expect(await bills()).toEqual([15_000, 4500])
 })
 
-test('a delivery is taken back whose bill is an older one, or several, since another was taken back before', async () => {
+test('a delivery that is taken back takes its own bill along, whatever has left since', async () => {
   const books = await openBooks(app, 7343)
   const { post, get, inside, months } = books
   const fresh = { name: '钢板', unit: '张', cat: '成品' }
@@ -310,7 +310,7 @@ test('a delivery is taken back whose bill is an older one, or several, since ano
   const second = await ship(60)
   await undo(first)
   await bill()
-  expect(await bills()).toEqual([400, 200])
+  expect(await bills()).toEqual([600])
   await undo(second)
   expect(await bills()).toEqual([])
   const third = await ship(30)

@@ -2,7 +2,7 @@
  * Bills and payments come by themselves from deliveries and receipts, and can also be typed into the editor of
  * receivables. Here it is found out whether two entries are the same event, whichever came first.
  */
-import { roundedYuan, toCents, toYuan } from '../../../../api/money'
+import { roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { DAY, dayText, shortDay } from '../../../../api/times'
 import { timeOfId } from '../../../base/database'
@@ -74,7 +74,7 @@ export async function typedAsReceived(
 
 /**
  * Bills that were typed for an order before its goods left, and for no other shipment. One of this delivery's amount, or of all that is left of
- * the order, is for these goods; about any other, the user is asked, and about one of this amount that names no order.
+ * the order, is for these goods, and so are its stages; about any other, the user is asked, and about one of this amount that names no order.
  */
 export async function billedAhead(
   change: Entering,
@@ -87,11 +87,12 @@ export async function billedAhead(
     where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer}) and typed_by <> ''
       and (order_no = ${order_no} or order_no = '' and amount = ${cents}
         and (bill_date = '' or bill_date >= ${dayText(-NEAR)})) order by id`
+  const inStages = sum(typed, (bill) => (bill.order_no ? bill.amount : 0)) === rest
   const own = []
   for (const bill of order_no ? typed : []) {
     if ((await sentFor(change, bill)).length) continue
     const question = `${bill.typed_by} 已登记${label(bill)}。是 ${order_no} 这次的货款吗？`
-    const isMeant = bill.order_no && (bill.amount === cents || bill.amount === rest)
+    const isMeant = bill.order_no && (inStages || bill.amount === cents || bill.amount === rest)
     if (
       isMeant ||
       (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款', right: READ }))

@@ -34,15 +34,19 @@ export async function raiseReceivable(
   const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(sale.bill_date))
   const bill = newBill({ due_date, ...sale, amount: cents })
   let unbilled = cents
+  const dueDays = []
   for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
     const { taken, rest } = split(ahead, unbilled)
     unbilled -= taken.amount
     bill.received += taken.received
     bill.receipted += taken.receipted
     bill.invoice_no ||= ahead.invoice_no
+    if (taken.received < taken.amount && ahead.due_date) dueDays.push(ahead.due_date)
     await replaceBill(change, ahead, rest)
     await payInstead(change, ahead, bill.id, taken.receipted)
   }
+  // Of a payment in stages, the next one is due first.
+  bill.due_date = dueDays.toSorted()[0] ?? bill.due_date
   await changeBill(change, undefined, bill)
   const { id, order_no: order, customer } = bill
   const summary = `销售发货 ${order} ${customer}`
@@ -82,7 +86,7 @@ export async function takeBackBill(
 ) {
   const cents = toCents(worth)
   const bills = (await receivableRows(change, party)).filter((each) => each.order_no === order_no)
-  // Another delivery that was taken back may have left its bill to this one.
+  // What seemed to have come back before its bill has another one.
   const own = bills.filter(({ id }) => sent.includes(id))
   const meant = own.length && (sum(own, ({ amount }) => amount) >= cents || credited > 0) ? own : bills
   if (sum(meant, ({ amount }) => amount) < cents)

@@ -3,6 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { dayText } from '../../../../api/times'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
+import { PAYMENTS } from '../records'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -230,6 +231,60 @@ test('what was paid for an order that ends early goes back, or pays for other go
   expect(await get('/ar/list')).toMatchObject({ refunds: [], list: [{ order_no: older, bal: 300 }] })
   keep(months[0], { 1002: -100, 2203: 300, 1122: -200 })
   await books.expectAlike()
+})
+
+test('what is paid for goods that hadn’t come back after all isn’t waiting for a refund that has left', async () => {
+  const { post, get, inside, stocked, customer } = await openBooks(app, 7861)
+  const sku = await stocked('点胶机', 3)
+  const party = await customer('天工汽配')
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 3, price: 1000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const paid = { party, amount: 3000, way: '银行转账', at: '', note: order, confirmed: true }
+  const { no } = await post('/sales/payment/save', paid)
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 2, qty: '2 台', amount: 2000 }
+  const sent = await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  const twins = { [`rest ${order}`]: 'same' }
+  await post('/so/deliver', { order_id, close: true, goods: [], confirmed: true, twins })
+  const refund = () => post('/sales/payment/refund', { no, amount: 1000, way: '银行转账' })
+  const standing = async () => {
+    const { sum, advance, refunds } = await get('/ar/list')
+    return [sum.bal, advance, refunds.length]
+  }
+  await refund()
+  await post('/sales/payment/undo', { no: (await inside((change) => PAYMENTS.all(change))).at(-1)!.no })
+  expect(await standing()).toEqual([0, 1000, 1])
+  await refund()
+
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent.no, qty: 1 }
+  await post('/wms/doc/book', paper)
+  const [{ id }] = (await get('/ar/list')).list
+  await post('/ar/save', { id, was: { amount: 2000 }, now: { amount: 1000, difference: 'today' } })
+  expect(await standing()).toEqual([0, 1000, 0])
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await standing()).toEqual([0, 0, 0])
+})
+
+test('the stages of an order that were entered before it left are its bill, and nobody is asked about them', async () => {
+  const { post, get, stocked, customer } = await openBooks(app, 7862)
+  const sku = await stocked('点胶机', 3)
+  const party = await customer('天工汽配')
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 1, price: 1000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const texts = { customer: '天工汽配', received: '', order_no, invoice_no: '', bill_date: dayText() }
+  for (const [amount, days] of [
+    [300, 0],
+    [600, 9],
+    [100, 365],
+  ])
+    await post('/ar/save', { ...texts, amount, due_date: dayText(days) })
+  const paid = { party, amount: 300, way: '银行转账', at: '', note: order_no, confirmed: true }
+  await post('/sales/payment/save', paid)
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 台', amount: 1000 }
+  await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
+  await post('/so/deliver', { order_id, goods: [], twins: {} })
+  expect((await get('/ar/list')).list).toMatchObject([{ amount: 1000, bal: 700, due_date: dayText(9) }])
 })
 
 test('typed bills of several customers are booked at once, but not those that a voucher by hand has booked', async () => {

@@ -73,15 +73,16 @@ export const payments: Endpoints<
     },
     async run(change) {
       const { no, amount, way } = change.body
-      const payment = await paymentOf(change, no)
+      const { goesBack, ...payment } = await paymentOf(change, no)
       const { party, cus, advance } = payment
       if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
       if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-      await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
+      const left = round(advance - amount)
+      await PAYMENTS.put(change, { ...payment, advance: left, goesBack: left ? goesBack : undefined })
       await settleNoticesOf(change, '应收', no)
       const refund = await newNumber(change)
       const paid = { party, cus, amount: -amount, advance: 0, way, at: dayOf(change) }
-      const told = { by: change.session.name, note: `退款 ${no}`, refunds: no }
+      const told = { by: change.session.name, note: `退款 ${no}`, refunds: no, goesBack }
       await PAYMENTS.put(change, { ...paid, ...told, no: refund })
       await addToTotals(change, party, { back: -amount })
       const head = { key: receiptKey(refund), summary: `退款 ${refund} ${cus}`, party: partyOf(payment) }

@@ -254,10 +254,11 @@ export async function paymentOf(reading: InCompany, no: string) {
   return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
 }
 
-async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, amount, at: day }: Payment) {
+async function takeBackRefund(change: Acting, refund: Payment) {
+  const { no, refunds = '', party, cus, amount, at: day, goesBack } = refund
   const payment = await paymentOf(change, refunds)
   await PAYMENTS.remove(change, no)
-  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
+  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount), goesBack })
   await addToTotals(change, party, { back: -amount })
   await reverseVouchers(change, receiptKey(no), `撤销退款 ${no} ${cus}`)
   await useAdvances(change, party)
