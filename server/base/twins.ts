@@ -132,10 +132,11 @@ export async function isSame(change: Entering, found: Found) {
 
 export const tellApart = ({ sql, session }: Entering, id: string) =>
   sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
-    on conflict (company, id) do nothing`
+    on conflict (company, id) do update set at = excluded.at`
 
-/** Whether somebody has said already that what bears this id is another event. */
-export async function isToldApart({ sql, session }: Entering, id: string) {
-  const [apart] = await sql`select at from told_apart where company = ${session.company} and id = ${id}`
+/** Whether somebody has said, since then, that what bears this id is another event. */
+export async function isToldApart({ sql, session }: Entering, id: string, since = 0) {
+  const [apart] = await sql`
+    select at from told_apart where company = ${session.company} and id = ${id} and at >= ${since}`
   return apart !== undefined
 }

@@ -169,7 +169,7 @@ test('a report that waited while a leader typed others says nothing of these: wh
   // What is stored later has a higher id, also after the days of the other tests.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * DAY })
   const { get, orderFor, again, standing, ways } = await newPlant()
-  const no = await orderFor(200)
+  const no = await orderFor(500)
   const tell = async (way: '填报' | '工序报工', qty: number, after = MINUTE) => {
     vi.setSystemTime(Date.now() + after)
     await (way === '填报' ? ways.填报(qty, no) : ways.工序报工(qty, no, 1))
@@ -193,12 +193,22 @@ test('a report that waited while a leader typed others says nothing of these: wh
   await tell('填报', 20, DAY)
   expect(await again('确认报工', 20, no)).toEqual([])
   expect(await standing(no)).toEqual([150, 75])
+
+  // Who has told a leader's report apart is asked about the next one, also of another number.
+  await tell('填报', 51)
+  await tell('工序报工', 33)
+  await ways.确认报工()
+  await tell('填报', 40)
+  await tell('工序报工', 70)
+  expect(await again('确认报工', 40, no)).toHaveLength(1)
+  expect(await standing(no)).toEqual([304, 152])
 })
 
 test('of two reports of the same number, a leader has typed the second: whoever confirms them is asked about each', async () => {
   const { orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(200)
-  for (const way of ['填报', '填报'] as const) await ways[way](60, no)
+  await ways.填报(60, no)
+  await ways.填报(60, no)
   await ways.工序报工(60, no, 1)
   // The first is told apart.
   await ways.确认报工()

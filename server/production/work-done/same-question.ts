@@ -3,7 +3,7 @@ import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { dayText, shortDay, shortTime } from '../../../api/times'
+import { dayText, instantOf, shortDay, shortTime } from '../../../api/times'
 import { isSame, isToldApart, tellApart } from '../../base/twins'
 import { memberById } from '../../org/people'
 import type { Booker } from '../../warehouse/stock/stock'
@@ -35,7 +35,9 @@ export async function isSameBatch(
   const today = `work ${worker} ${step} ${(!report && day) || dayText()} ${change.session.user}`
   const sizes = logs.map((log) => piecesOf([log], unit))
   const isAlike = sizes.includes(qty) || (sizes.length > 1 && qty >= pieces)
-  if (answers && !isAlike && (await isToldApart(change, today))) return false
+  // An answer at a confirmation says nothing of what was reported later.
+  const since = report ? Math.max(...logs.map((log) => instantOf(log.at ?? log.date))) : 0
+  if (answers && !isAlike && (await isToldApart(change, today, since))) return false
   const question = `${who} ${label}。是同一批吗？`
   const isTheSame = await isSame(change, { id: `work ${no} ${user}`, question, ...answers })
   if (answers && !isTheSame) await tellApart(change, today)
