@@ -51,7 +51,7 @@ export interface OrderLine {
   lost_qty?: number
   /**
    * By which papers, and with how many cents, which the order `bearer` bears, if any; also what customers sent back, by its shipment. `work`
-   * is what the work on them has cost beside that, in yuan, `as` why they left, and `rel` what a paper by hand says.
+   * is what the work on them has cost beside that, in yuan, `as` why they left, `rel` what a paper by hand says, and `voucher` has booked it.
    */
   lostBy?: {
     no: string
@@ -62,6 +62,7 @@ export interface OrderLine {
     qty: number
     cents: number
     work?: number
+    voucher?: number
   }[]
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what

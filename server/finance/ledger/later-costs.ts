@@ -8,7 +8,7 @@ import { sum, toYuan } from '../../../api/money'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
 import { eitherWorkOrder } from '../../production/orders/chained'
 import { correctStored } from '../../production/orders/own-goods'
-import { correctPicked, correctReturned } from '../../production/orders/pick-costs'
+import { correctLost, correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, costingOf, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
 import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
@@ -175,6 +175,7 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
       const part = Math.round((from.more * cents) / from.cents)
       held.more -= part
       parts.push({ at, cents: part, to: { code, memo }, from: here })
+      await correctLost(change, order, voucher, part)
       if (code === IN_WORK) parts.push(...(await passedOn(change, memo, new Map([[voucher, part]]))))
       else {
         sold.more += part
@@ -188,7 +189,7 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
   for (const { sku, id, undo = '', share } of sold.more ? await returnedTo(change, order) : []) {
     const [, more = 0] = dearer.findLast(([voucher]) => voucher < id) ?? []
     const own = Math.round(more * share)
-    await correctReturned(change, order, undo.split(' ')[1]!, own)
+    await correctLost(change, order, undo.split(' ')[1]!, own)
     parts.push(...(await borneBy(change, { sku, more: new Map([[id, own]]) })))
   }
   return parts

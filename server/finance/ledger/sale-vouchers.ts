@@ -66,7 +66,7 @@ const postSoldCost = (
 
 /**
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
- * or else to the account that bears such movements. Below 0, they are back, or had left by mistake.
+ * or else to the account that bears such movements. Below 0, they are back, or had left by mistake. Answers the voucher, if any.
  */
 export async function postCostOfLost(
   change: Posting,
@@ -77,8 +77,10 @@ export async function postCostOfLost(
   const gone = to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`
   const summary = cents < 0 ? `另行出库的货已回库，转回 ${order} 的材料成本` : gone
   const bearer = isUnbooked(as) ? BEARERS[as].made : SOLD_COST
-  await postSoldCost(change, order, cents, { date, summary, code: to ? IN_WORK : bearer, memo: to ?? '' })
+  const account = { code: to ? IN_WORK : bearer, memo: to ?? '' }
+  const posted = await postSoldCost(change, order, cents, { date, summary, ...account })
   if (to) await postLateCost(change, to, date)
+  return posted?.id
 }
 
 /** What the books hold in production for an order, in cents. */

@@ -1,4 +1,4 @@
-/** What a work order has paid for its material, or its goods that came back had cost, turns out to have been more, or less. */
+/** What a work order has paid for its material turns out to have been more, or less. */
 import { round, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import type { Costing } from '../../warehouse/costs/document-costs'
@@ -29,14 +29,17 @@ export async function correctPicked(
   }
 }
 
-/** The goods of that shipment which came back, and which its order no longer bears. */
-export async function correctReturned(change: InCompany, order_no: string, shipment: string, cents: number) {
+/** Goods that have left their order, by the voucher that booked it or the shipment from which they came back, and whoever has picked them. */
+export async function correctLost(change: InCompany, order_no: string, by: number | string, cents: number) {
   const order = (await CHAIN_ORDERS.all(change)).find((each) => each.order_no === order_no)
-  const at = order?.items.findIndex(({ lostBy }) => lostBy?.some(({ no }) => no === shipment)) ?? -1
-  if (!order || at < 0) return
-  const line = order.items[at]!
-  const lostBy = [...line.lostBy!]
-  const place = lostBy.findIndex(({ no }) => no === shipment)
-  lostBy[place] = { ...lostBy[place]!, cents: lostBy[place]!.cents + cents }
-  await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(at, { ...line, lostBy }) })
+  for (const [item, line] of order?.items.entries() ?? []) {
+    const lost = line.lostBy?.find(({ no, voucher }) => by === no || by === voucher)
+    if (!lost) continue
+    const lostBy = line.lostBy!.with(line.lostBy!.indexOf(lost), { ...lost, cents: lost.cents + cents })
+    await CHAIN_ORDERS.put(change, { ...order!, items: order!.items.with(item, { ...line, lostBy }) })
+    const pick = await PICKS.get(change, lost.no)
+    const sku = line.dispatched?.sku ?? line.product_code
+    if (pick) await correctPicked(change, { sku, no: pick.no, record: pick.wo, undo: '', cents })
+    return
+  }
 }

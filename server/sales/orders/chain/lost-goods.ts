@@ -49,7 +49,7 @@ export const missGoods: Hears['goodsLeft'] = async (
       const only = missing.map((each, at) => (at === item ? each : 0))
       const cost = await costOfGoods(change, before, only)
       const cents = Math.max(0, Math.min(toCents(cost), await heldInWork(change, order_no)))
-      await postCostOfLost(change, order_no, cents, { to: bearer, as, date })
+      const voucher = await postCostOfLost(change, order_no, cents, { to: bearer, as, date })
       const line = items[item]!
       const goods = goodsOf(before, item, qty)
       const work = await workOnGoods(change, before, item, qty)
@@ -62,7 +62,7 @@ export const missGoods: Hears['goodsLeft'] = async (
       items[item] = {
         ...line,
         lost_qty: round((line.lost_qty ?? 0) + qty, 6),
-        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents, work }],
+        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents, work, voucher }],
       }
     }
     await storeOrder(change, { ...order, items })

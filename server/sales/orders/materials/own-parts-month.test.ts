@@ -186,7 +186,7 @@ test('boards that come back are made again, and serve other products only once t
 })
 
 test('boards that other products take from an order cost only these, and it bears those that are made for it anew', async () => {
-  const { get, board, order, buy } = await openFactory(7393)
+  const { get, post, inside, board, order, buy } = await openFactory(7393)
   const boards = await order(board, 20, 5)
   await buy()
   await boards.plan()
@@ -198,10 +198,17 @@ test('boards that other products take from an order cost only these, and it bear
   expect(await boards.plan()).toBe(1)
   await boards.make('主板', 5)
   for (const each of [boards, sets]) await each.deliver()
-  const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
-  const borne = (prod: string) => sum(rows, (row) => (row.prod === prod ? row.material + row.operations : 0))
-  expect(borne('TV')).toBe(5 * 2.1 + 10 * 4 + 5 * 2.25)
-  expect(borne('主板')).toBeCloseTo(20 * 2.1 + 15 * 2.25, 5)
+  async function expectBorne(tv: number, boards: number) {
+    const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+    const borne = (prod: string) =>
+      sum(rows, (row) => (row.prod === prod ? row.material + row.operations : 0))
+    expect([borne('TV'), borne('主板')]).toEqual([expect.closeTo(tv, 5), expect.closeTo(boards, 5)])
+  }
+  await expectBorne(5 * 2.1 + 10 * 4 + 5 * 2.25, 20 * 2.1 + 15 * 2.25)
+  // The first chips had cost twice as much, which each of them bears for its own boards.
+  const { iid } = (await inside((change) => PURCHASES.all(change))).find(({ mat }) => mat === '芯片')!
+  await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 4 } })
+  await expectBorne(5 * 4.1 + 10 * 4 + 5 * 2.25, 15 * 4.1 + 5 * 2.1 + 15 * 2.25)
 })
 
 // In these, boards that were made for customers go into devices, too, and what comes back is used again.
