@@ -80,10 +80,10 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const paidBy = facts.paidBy.get(claim)
   const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
-  // What goes back after an invoice has one of its own.
+  // What goes back later has an invoice of its own. Some sellers have thousands of deliveries without one.
   const isMeant = ({ doc, cents, day }: OpenItem) =>
     doc && (total < 0 ? cents < 0 : cents > 0 || day <= (idate || day))
-  const came = paidBy || open.length ? left.filter(isMeant) : []
+  const came = paidBy || open.length ? left.filter(isMeant).slice(0, 1000) : []
   const waiting = came.filter(({ hasInvoice }) => !hasInvoice)
   const found = nearest(waiting.length ? waiting : came, total)
   const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
