@@ -67,7 +67,7 @@ test('among good ones, just those are kept that an inspection tells of, until so
 })
 
 test('of two returns, the bad ones go, and those that are found to be good are free', async () => {
-  const { inside, post } = await openCompany(app, 7905)
+  const { inside, post, get } = await openCompany(app, 7905)
   const { sku } = await post('/mat/save', material({ name: '瓷罐' }))
   await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 100 }]))
   const judge = (no: string, why: '待检' | '不合格', qty: number, back = 0) =>
@@ -92,6 +92,12 @@ test('of two returns, the bad ones go, and those that are found to be good are f
   await judge('QC-1', '不合格', 20)
   await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 30 }]))
   expect(await usable()).toBe(30)
+  // Devices hear of each, also where two are alike.
+  const cursor = async () => (await get('/lists?stock=')).stock.cursor
+  for (const no of ['QC-4', 'QC-5']) await judge(no, '待检', 10, 10)
+  const before = await cursor()
+  await judge('QC-5', '待检', 0)
+  expect(await cursor()).not.toBe(before)
 })
 
 test('what came back and has expired since is thrown away with its batch', async () => {

@@ -3,7 +3,7 @@ import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { material } from '../../testing/materials'
+import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
@@ -48,4 +48,14 @@ test('a safety line holds for all stores together, wherever somebody reads of it
   expect(await low()).toEqual(['白胶'])
   await post('/wms/doc/book', { ...paper, qty: 1 })
   expect(await low()).toEqual(['牛皮纸', '白胶'])
+})
+
+test('what has expired is missing, also on its way to another store', async () => {
+  const { post, get } = await openCompany(app, 942)
+  const { sku } = await post('/mat/save', material({ name: '奶粉', min: 50 }))
+  const { id: toWh } = await post('/wms/warehouse/save', newStore('二号原料仓', '原料'))
+  await post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-01', qty: 100, loc: '', rel: '', by: '' })
+  await post('/inv/batch/in', { sku, qty: 100, batch_no: '去年', exp_date: dayText(-1) })
+  await post('/wms/move/send', { sku, fromWh: 'WH-01', toWh, toLoc: '', qty: 60, note: '' })
+  expect((await get('/stock/summary')).lowList).toMatchObject([{ name: '奶粉', qty: 0 }])
 })

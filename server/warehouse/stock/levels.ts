@@ -1,6 +1,6 @@
 /** What there is of all goods, against their safety lines. Every warning and every plan asks here. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { isLow, isNear, LINE_STORE, SCARCE } from '../../../api/warehouse/rules'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
@@ -12,7 +12,7 @@ import { STOCK_TRANSFERS } from './in-transit'
 import { rowsOf, stockNearItsLine } from './rows'
 import { sharedInAll } from './shares'
 import { inUnitOfRow } from './units'
-import { badStores, spoiltCodes, usableOf, usableRowsOf, usableStock } from './usable'
+import { badStores, spoiltCodes, spoiltParts, usableOf, usableRowsOf, usableStock } from './usable'
 
 /** What there is of each code and may be used, in the unit of its oldest row. */
 export const usableLevels = async (reading: InCompany) => levelsFrom(reading, await usableStock(reading))
@@ -45,10 +45,13 @@ async function levelsFrom(reading: InCompany, stock: readonly StockRow[]) {
   return levels
 }
 
-/** What is on its way to where it may be used. */
+/** What is on its way to where it may be used, and how much of it has expired, in the unit of the code's oldest row. */
 async function coming(reading: InCompany) {
-  const bad = await badStores(reading)
-  return (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.includes(toWh))
+  const [bad, spoilt] = [await badStores(reading), await spoiltParts(reading)]
+  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.includes(toWh))
+  return moving.map((each) => {
+    return { ...each, expired: sum(spoilt, ({ wh, qty }) => (wh === each.no ? qty : 0)) }
+  })
 }
 
 async function levelFrom(
@@ -57,9 +60,9 @@ async function levelFrom(
   moving: Awaited<ReturnType<typeof coming>>,
 ): Promise<StockLevel> {
   const { sku, name, cat, unit, min, loc } = rows[0]!
-  let qty = 0
-  for (const part of [...rows, ...moving.filter((each) => each.sku === sku)])
-    qty += await inUnitOfRow(reading, part.qty, part, rows[0])
+  const own = moving.filter((each) => each.sku === sku)
+  let qty = -sum(own, ({ expired }) => expired)
+  for (const part of [...rows, ...own]) qty += await inUnitOfRow(reading, part.qty, part, rows[0])
   return { sku, name, cat, unit, qty: round(qty, 6), min, loc }
 }
 

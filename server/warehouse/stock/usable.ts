@@ -114,10 +114,12 @@ export async function spoiltCodes(reading: InCompany) {
   return new Set([...(await spoiltParts(reading)), ...apart].map(({ sku }) => sku))
 }
 
-/** What inspections keep, and what has expired. */
-const spoiltParts = ({ sql, session: { company } }: InCompany) => sql<Pick<StockRow, 'sku' | 'wh' | 'qty'>>`
+/** What inspections keep, and what has expired in a store or on its way to one. */
+export const spoiltParts = ({ sql, session: { company } }: InCompany) => sql<
+  Pick<StockRow, 'sku' | 'wh' | 'qty'>
+>`
   select sku, wh, qty from kept_goods where company = ${company} and gone = '' and qty > 0
-  union select sku, wh, qty from batches
+  union all select sku, wh, qty from batches
     where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
   order by sku, wh, qty`
 
