@@ -326,3 +326,37 @@ test.each(SEEDS)('at random: %i', async (seed) => {
   const right = await play(9700 + seed, seed, false)
   expect(await play(9400 + seed, seed, true)).toEqual(right)
 })
+
+test.each(['验收', '到货质检'])(
+  'goods are there once, though a count has found them before their %s',
+  async (kind) => {
+    async function ends(company: number, isLate: boolean) {
+      setClock(0)
+      const plant = await opened(company)
+      const { post, get, sku, wo } = plant
+      await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 200 })
+      const enter = await KINDS[kind]!(plant, 9)
+      if (!isLate) await enter(post, 50)
+      setClock(2)
+      const lines = [{ sku, sys: isLate ? 200 : 250, real: 247 }]
+      const { no } = (await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })).count
+      await post('/wms/count/approve', { no })
+      setClock(6)
+      const sendAs =
+        (twins: object) =>
+        (path: string, body = {}) =>
+          post(path, { ...body, twins })
+      if (isLate) {
+        await expect(enter(sendAs({}), 50)).rejects.toThrow('多盘出「端子」47 件')
+        await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), 50)
+      }
+      await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 20, by: '' })
+      const { list } = await get('/stock/list')
+      const { causes } = await get('/fin/stock/gap')
+      const { cost } = await get(`/prod/wo/cost?no=${wo}`)
+      return [list.map((row: any) => [row.name, row.wh, row.qty]), await plant.worth(), causes, cost]
+    }
+    const company = kind === '验收' ? 9990 : 9992
+    expect(await ends(company, true)).toEqual(await ends(company + 1, false))
+  },
+)

@@ -16,10 +16,11 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../base/files'
 import { MATERIALS } from '../../warehouse/masters/materials'
-import { bookStock, type StockLine } from '../../warehouse/stock/stock'
+import type { StockLine } from '../../warehouse/stock/stock'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { standing } from '../../warehouse/costs/document-costs'
+import { bookArrived } from '../../warehouse/documents/counts'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { dropArrival, logArrival } from '../orders/arrivals'
@@ -195,7 +196,7 @@ async function takeIn(
   const goods = accepted.map(({ sku, ok: qty, unit, price = 0, fresh }) => {
     return { sku, wh: whId, loc: bin, qty, unit, fresh, paid: qty * price }
   })
-  await bookStock(change, goods, {
+  await bookArrived(change, goods, {
     as: 'purchase',
     no,
     rel: `${po} 验收入库`,

@@ -1,7 +1,7 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
 import { figureText, round, signed, sum } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
-import { instantOf, monthBefore, thisMonth } from '../../../api/times'
+import { instantOf, monthBefore, shortDay, thisMonth } from '../../../api/times'
 import {
   type CountsApi,
   MOST_IN_COUNT,
@@ -24,7 +24,7 @@ import { activeMembers, memberByName, membersWho } from '../../org/people'
 import { demoCounts } from '../demo'
 import { freeAtLine } from '../stock/line-store'
 import { addDocument, undoOf } from './document-log'
-import { type Booked, type Booker, bookStock, type StockLine } from '../stock/stock'
+import { type Booked, type Booker, bookStock, type Movement, type StockLine } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
 import { type Paper, placeBefore, putRight } from '../costs/document-costs'
 import { everHeld } from '../costs/values'
@@ -196,37 +196,87 @@ async function correctOpening(change: Acting, { sku, wh, diff, opening }: Diff):
  * has missed as much less, or more.
  */
 export async function countFollows(change: Booker, paper: number, moved: readonly StockLine[]) {
-  for (const { sku, wh, unit, qty: missed } of moved) {
-    const count = await countedSince(change, { sku, wh, id: paper })
-    if (!count) continue
-    const { no, by, at, place } = count
-    const qty = -missed
-    await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
-      as: 'count',
-      no,
-      by,
-      kind: qty > 0 ? '盘盈' : '盘亏',
-      rel: '盘点调整（之前的单据已更正）',
-      st: '已完成',
-      date: await dayInBooks(change, at),
-      place,
-    })
+  for (const line of moved) {
+    const count = await countedSince(change, { ...line, id: paper })
+    if (count) await follow(change, count, line)
   }
 }
 
-/** The first count of these goods after that document, unless it was rejected, and the place before its own document. */
-async function countedSince(reading: InCompany, { id, sku, wh }: Pick<StockDocument, 'id' | 'sku' | 'wh'>) {
+async function follow(change: Booker, count: Followed, { sku, wh, unit, qty: missed }: StockLine) {
+  const { no, by, at, place, reason } = count
+  const qty = -missed
+  await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
+    as: reason,
+    no,
+    by,
+    kind: qty > 0 ? '盘盈' : '盘亏',
+    rel: '盘点调整（之前的单据已更正）',
+    st: '已完成',
+    date: await dayInBooks(change, at),
+    place,
+  })
+}
+
+/**
+ * Books goods that a supplier has brought. Where their paper comes late, a count may have found them already, as more than there should have
+ * been. Only who enters them knows, and is asked once: then they came before that count.
+ */
+export async function bookArrived(change: Booker, lines: readonly StockLine[], movement: Movement) {
+  const found = []
+  for (const line of change.entry?.paper ? [] : lines) {
+    const count = await foundMore(change, line)
+    const { name, unit } = (count && (await stockAt(change, line.sku, line.wh))) ?? {}
+    const isThis =
+      count &&
+      (await isSame(change, {
+        id: `counted ${count.no} ${line.sku}`,
+        question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${name}」${figureText(count.more)} ${unit}。现在登记的就是这批货吗？`,
+        same: '是这批货（盘点时已在库）',
+        other: '不是，是另外到的货',
+      }))
+    if (isThis) found.push({ line, count })
+  }
+  const booked = await bookStock(change, lines, { ...movement, place: found[0]?.count.place })
+  for (const { line, count } of found) await follow(change, count, line)
+  return booked
+}
+
+/** The last count of this month or the last one that has found more of these goods in their store than there should have been. */
+async function foundMore(reading: InCompany, { sku, wh }: StockLine) {
+  const { sql, session } = reading
+  const [found] = await sql<Pick<Followed, 'no' | 'reason'> & { id: number; more: number }>`
+    select no, min(id) as id, min(reason) as reason, sum(case when kind = '盘亏' then -qty else qty end) as more from stock_docs
+    where company = ${session.company} and sku = ${sku} and wh = ${wh} and at >= ${monthBefore(thisMonth())}
+      and kind in ${COUNTED} group by no order by id desc limit 1`
+  if (!found || found.more <= 0) return undefined
+  return { ...(await STOCK_COUNTS.get(reading, found.no))!, ...found, place: placeBefore(found.id) }
+}
+
+interface Followed extends StockCount {
+  /** Before its own document. */
+  place: number
+  /** Why its goods moved: what the company had brought along is no gain. */
+  reason: 'count' | 'other'
+}
+
+/** The first count of these goods after that document, unless it was rejected. */
+async function countedSince(
+  reading: InCompany,
+  { id, sku, wh }: Pick<StockDocument, 'id' | 'sku' | 'wh'>,
+): Promise<Followed | undefined> {
   const { sql, session } = reading
   const [paper] = await sql<{ at: string }>`
     select at from stock_docs where company = ${session.company} and id = ${id}`
-  const booked = await sql<{ id: number; no: string }>`select id, no from stock_docs
+  const booked = await sql<
+    Pick<Followed, 'no' | 'reason'> & { id: number }
+  >`select id, no, reason from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
       and kind in ${COUNTED} and qty > 0 order by id`
   if (!paper) return undefined
   const since = instantOf(paper.at)
-  for (const { id: place, no } of booked) {
+  for (const { id: place, no, reason } of booked) {
     const count = (await STOCK_COUNTS.get(reading, no))!
-    if (count.since! >= since) return { ...count, place: placeBefore(place) }
+    if (count.since! >= since) return { ...count, place: placeBefore(place), reason }
   }
   const isHere = (diff: Diff) => diff.sku === sku && diff.wh === wh
   const waiting = (await STOCK_COUNTS.open(reading)).find(
