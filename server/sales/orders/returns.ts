@@ -45,12 +45,15 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
 const paidBack = ({ items }: ChainOrder, shipments: readonly Shipment[]) =>
   round(sum(items, ({ returned = 0 }) => returned) - sum(shipments, ({ credited }) => credited?.amount ?? 0))
 
-/** The day on which the goods of a bill had come back: so many of its order that they are worth it. Nothing as long as they haven't. */
-export async function dayBack(reading: InCompany, { party, order_no: id, amount }: Bill) {
-  const order = await chainOrderOf(reading, { id, party })
-  const shipments = await SHIPMENTS.all(reading, { of: id })
-  if (!order || exceeds(toYuan(amount), paidBack(order, shipments))) return undefined
-  const returns = shipments.flatMap(({ no, back }) => (back ? `return ${no}` : []))
+/** The day on which the goods of a bill had come back: so many that they are worth it. Nothing as long as they haven't. */
+export async function dayBack(reading: InCompany, { id, party, order_no, amount }: Bill) {
+  const order = await chainOrderOf(reading, { id: order_no, party })
+  if (!order) return undefined
+  const all = await SHIPMENTS.all(reading, { of: order_no })
+  const own = all.filter(({ bill }) => bill === id)
+  const worth = sum(own, (each) => worthBack(order, each) - (each.credited?.amount ?? 0))
+  if (exceeds(toYuan(amount), Math.min(worth, paidBack(order, all)))) return undefined
+  const returns = own.flatMap(({ no, back }) => (back ? `return ${no}` : []))
   const papers = await Promise.all(returns.map((undo) => papersOf(reading, undo, order.od, dayText())))
   const days = papers.flatMap((own) => own?.map(({ at }) => at.slice(0, 10)) ?? [])
   return days.sort().at(-1) ?? dayText()
@@ -270,7 +273,7 @@ export async function creditBack(change: Acting, { id, party, order_no }: Bill, 
   if (!order) return
   const all = await SHIPMENTS.all(change, { of: order_no })
   let left = Math.min(less, paidBack(order, all))
-  for (const shipment of all.toSorted((a, b) => Number(b.bill === id) - Number(a.bill === id))) {
+  for (const shipment of all.filter(({ bill }) => bill === id)) {
     const { amount } = shipment.credited ?? { amount: 0 }
     const part = round(Math.max(-amount, Math.min(left, worthBack(order, shipment) - amount)))
     if (!part) continue

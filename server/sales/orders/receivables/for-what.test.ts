@@ -396,6 +396,16 @@ test('a discount and a mistaken delivery change their own bill, whatever others 
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   expect(await bills()).toEqual([id])
 
+  // What came back was the second one's, so the first one can't go for it, whatever was taken off that.
+  await deliver()
+  const other = (await bills()).find((each: number) => each !== id)
+  const [sent] = (await get('/wms/docs')).list[0].rel.match(/S-\d+/)
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent, qty: 10 }
+  await post('/wms/doc/book', paper)
+  await expect(post('/ar/del', { id })).rejects.toThrow('已随发货入账')
+  await post('/ar/del', { id: other })
+  expect(await bills()).toEqual([id])
+
   // The accountant hasn't added the typed bill to the books yet.
   const texts = { received: '', order_no: '', invoice_no: '', due_date: '' }
   await post('/ar/save', { customer: '远帆机械', amount: 700, ...texts, bill_date: `${months[0]}-03` })
