@@ -26,6 +26,7 @@ import { freeAtLine } from '../stock/line-store'
 import { addDocument, undoOf } from './document-log'
 import { type Booked, type Booker, bookStock, type Movement, type StockLine } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
+import { inStockUnit } from '../stock/units'
 import { type Paper, placeBefore, putRight } from '../costs/document-costs'
 import { everHeld } from '../costs/values'
 import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
@@ -202,11 +203,11 @@ export async function countFollows(change: Booker, paper: number, moved: readonl
   }
 }
 
-async function follow(change: Booker, count: Followed, { sku, wh, unit, qty: missed }: StockLine) {
-  const { no, by, at, place, reason } = count
+async function follow(change: Booker, count: Placed, { sku, wh, unit, qty: missed }: StockLine) {
+  const { no, by, at, place } = count
   const qty = -missed
   await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
-    as: reason,
+    as: 'count',
     no,
     by,
     kind: qty > 0 ? '盘盈' : '盘亏',
@@ -224,16 +225,16 @@ async function follow(change: Booker, count: Followed, { sku, wh, unit, qty: mis
 export async function bookArrived(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const found = []
   for (const line of change.entry?.paper ? [] : lines) {
-    const count = await foundMore(change, line)
-    const { name, unit } = (count && (await stockAt(change, line.sku, line.wh))) ?? {}
-    const isThis =
-      count &&
-      (await isSame(change, {
-        id: `counted ${count.no} ${line.sku}`,
-        question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${name}」${figureText(count.more)} ${unit}。现在登记的就是这批货吗？`,
-        same: '是这批货（盘点时已在库）',
-        other: '不是，是另外到的货',
-      }))
+    const row = await stockAt(change, line.sku, line.wh)
+    const count = row && (await foundMore(change, row))
+    // A few pieces too many are no delivery.
+    if (!count || count.more < (await inStockUnit(change, line, row)) / 2) continue
+    const isThis = await isSame(change, {
+      id: `counted ${count.no} ${row.sku}`,
+      question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${row.name}」${figureText(count.more)} ${row.unit}。现在登记的就是这批货吗？`,
+      same: '是这批货（盘点时已在库）',
+      other: '不是，是另外到的货',
+    })
     if (isThis) found.push({ line, count })
   }
   const booked = await bookStock(change, lines, { ...movement, place: found[0]?.count.place })
@@ -241,42 +242,37 @@ export async function bookArrived(change: Booker, lines: readonly StockLine[], m
   return booked
 }
 
-/** The last count of this month or the last one that has found more of these goods in their store than there should have been. */
-async function foundMore(reading: InCompany, { sku, wh }: StockLine) {
+/** The last count of this month or the last one, if it has found more of these goods than there should have been. */
+async function foundMore(reading: InCompany, { sku, wh }: Pick<StockLine, 'sku' | 'wh'>) {
   const { sql, session } = reading
-  const [found] = await sql<Pick<Followed, 'no' | 'reason'> & { id: number; more: number }>`
-    select no, min(id) as id, min(reason) as reason, sum(case when kind = '盘亏' then -qty else qty end) as more from stock_docs
+  // What a first count has taken in was there before.
+  const [found] = await sql<{ no: string; id: number; more: number }>`
+    select no, min(id) as id, sum(case when kind = '盘亏' then -qty else qty end) as more from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and at >= ${monthBefore(thisMonth())}
-      and kind in ${COUNTED} group by no order by id desc limit 1`
+      and kind in ${COUNTED} and reason = 'count' group by no order by id desc limit 1`
   if (!found || found.more <= 0) return undefined
-  return { ...(await STOCK_COUNTS.get(reading, found.no))!, ...found, place: placeBefore(found.id) }
+  return { ...(await STOCK_COUNTS.get(reading, found.no))!, more: found.more, place: placeBefore(found.id) }
 }
 
-interface Followed extends StockCount {
-  /** Before its own document. */
-  place: number
-  /** Why its goods moved: what the company had brought along is no gain. */
-  reason: 'count' | 'other'
-}
+/** With the place before its own document. */
+type Placed = StockCount & { place: number }
 
 /** The first count of these goods after that document, unless it was rejected. */
 async function countedSince(
   reading: InCompany,
   { id, sku, wh }: Pick<StockDocument, 'id' | 'sku' | 'wh'>,
-): Promise<Followed | undefined> {
+): Promise<Placed | undefined> {
   const { sql, session } = reading
   const [paper] = await sql<{ at: string }>`
     select at from stock_docs where company = ${session.company} and id = ${id}`
-  const booked = await sql<
-    Pick<Followed, 'no' | 'reason'> & { id: number }
-  >`select id, no, reason from stock_docs
+  const booked = await sql<{ id: number; no: string }>`select id, no from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
       and kind in ${COUNTED} and qty > 0 order by id`
   if (!paper) return undefined
   const since = instantOf(paper.at)
-  for (const { id: place, no, reason } of booked) {
+  for (const { id: place, no } of booked) {
     const count = (await STOCK_COUNTS.get(reading, no))!
-    if (count.since! >= since) return { ...count, place: placeBefore(place), reason }
+    if (count.since! >= since) return { ...count, place: placeBefore(place) }
   }
   const isHere = (diff: Diff) => diff.sku === sku && diff.wh === wh
   const waiting = (await STOCK_COUNTS.open(reading)).find(
