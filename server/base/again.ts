@@ -7,7 +7,7 @@ import { isEdit } from '../../api/edits'
 import { isQuestion } from '../../api/question'
 import { MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
-import { type Change, firstIdAt } from './database'
+import { type Change, firstIdAt, newId, timeOfId } from './database'
 import { pruning } from './jobs'
 import { type Entry, isSame } from './twins'
 
@@ -55,7 +55,8 @@ export async function askIfAgain(
   if (!session || !entry || isEdit(entered) || isQuestion(answer)) return
   const said = JSON.stringify([session.company, session.user, entry.road, entered])
   const id = createHash('sha256').update(said).digest('hex')
-  const now = Date.now()
+  // What this request has written into the log bears a lower id, though sometimes one of the next millisecond.
+  const now = timeOfId(newId())
   const own = `${session.company} ${session.user}`
   // One statement without a lookup, as a lookup would make the changes of all companies collide.
   const last = await sql<{ id: string; before: number }>`

@@ -82,12 +82,12 @@ test('whoever adds the very same record again within minutes is asked whether it
   expect((await add(admin, { qty: 3 })).twin.id).not.toBe(twin.id)
 
   // So does whoever has done something else, such as deleting the first one.
-  const since = Date.now()
-  await vi.waitUntil(() => Date.now() > since)
+  const later = (now = Date.now()) => vi.waitUntil(() => Date.now() > now + 1)
+  await later()
   await database.change(async ({ sql }) =>
     audit({ sql, session: (await findCaller(sql, `Bearer ${admin}`))! }, '删除', ''),
   )
-  await vi.waitUntil(() => Date.now() > since + 2)
+  await later()
   expect(await add(admin, { qty: 3 })).toMatchObject({ ok: true })
 
   // What is done with a record that is there already may be done again.
