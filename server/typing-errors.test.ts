@@ -327,36 +327,45 @@ test.each(SEEDS)('at random: %i', async (seed) => {
   expect(await play(9400 + seed, seed, true)).toEqual(right)
 })
 
-test.each(['验收', '到货质检'])(
-  'goods are there once, though a count has found them before their %s',
-  async (kind) => {
+let counting = 9988
+test.each([
+  { kind: '验收', arrived: [30, 20], real: 247, isDecided: true },
+  { kind: '验收', arrived: [30, 20], real: 247, isDecided: false },
+  { kind: '到货质检', arrived: [50], real: 250, isDecided: true },
+  { kind: '到货质检', arrived: [50], real: 247, isDecided: false },
+])(
+  'goods are there once, though a count has found them before their arrival is entered: %o',
+  async (story) => {
+    const { kind, arrived, real, isDecided } = story
     async function ends(company: number, isLate: boolean) {
       setClock(0)
       const plant = await opened(company)
       const { post, get, sku, wo } = plant
       await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 200 })
       const enter = await KINDS[kind]!(plant, 9)
-      if (!isLate) await enter(post, 50)
+      if (!isLate) for (const qty of arrived) await enter(post, qty)
       setClock(2)
-      const lines = [{ sku, sys: isLate ? 200 : 250, real: 247 }]
-      const { no } = (await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })).count
-      await post('/wms/count/approve', { no })
-      setClock(6)
+      const sys = isLate ? 200 : 250
+      const lines = [{ sku, sys, real }]
+      const no = sys !== real && (await post('/wms/count/submit', { wh: 'WH-01', by: '', lines })).count.no
+      const approve = () => no && post('/wms/count/approve', { no })
+      if (isDecided) await approve()
+      setClock(3)
       const sendAs =
         (twins: object) =>
         (path: string, body = {}) =>
           post(path, { ...body, twins })
       if (isLate) {
-        await expect(enter(sendAs({}), 50)).rejects.toThrow('多盘出「端子」47 件')
-        await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), 50)
+        await expect(enter(sendAs({}), arrived[0]!)).rejects.toThrow(`多盘出「端子」${real - 200} 件`)
+        for (const qty of arrived) await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), qty)
       }
+      if (!isDecided) await approve()
       await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 20, by: '' })
       const { list } = await get('/stock/list')
       const { causes } = await get('/fin/stock/gap')
       const { cost } = await get(`/prod/wo/cost?no=${wo}`)
       return [list.map((row: any) => [row.name, row.wh, row.qty]), await plant.worth(), causes, cost]
     }
-    const company = kind === '验收' ? 9990 : 9992
-    expect(await ends(company, true)).toEqual(await ends(company + 1, false))
+    expect(await ends((counting += 2), true)).toEqual(await ends(counting + 1, false))
   },
 )

@@ -13,7 +13,7 @@ import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { COUNT_STATES, DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { StockDocument, Warehouse } from '../../../api/warehouse/stock'
 import { mayDecideOn } from '../../base/caller'
-import { states } from '../../base/database'
+import { firstIdAt, states } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { countOn, dayOf, isSame } from '../../base/twins'
@@ -204,7 +204,7 @@ export async function countFollows(change: Booker, paper: number, moved: readonl
 }
 
 async function follow(change: Booker, count: Placed, { sku, wh, unit, qty: missed }: StockLine) {
-  const { no, by, at, place } = count
+  const { no, by, at, id } = count
   const qty = -missed
   await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
     as: 'count',
@@ -214,7 +214,8 @@ async function follow(change: Booker, count: Placed, { sku, wh, unit, qty: misse
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
     date: await dayInBooks(change, at),
-    place,
+    // What was found is there first, so that as much less of it can be.
+    place: qty > 0 ? placeBefore(id) : id,
   })
 }
 
@@ -226,19 +227,25 @@ export async function bookArrived(change: Booker, lines: readonly StockLine[], m
   const found = []
   for (const line of change.entry?.paper ? [] : lines) {
     const row = await stockAt(change, line.sku, line.wh)
-    const count = row && (await foundMore(change, row))
+    const count = row && ((await waitsWithMore(change, row)) ?? (await foundMore(change, row)))
+    if (!count) continue
+    const qty = await inStockUnit(change, line, row)
     // A few pieces too many are no delivery.
-    if (!count || count.more < (await inStockUnit(change, line, row)) / 2) continue
+    if (count.more < qty / 2) continue
     const isThis = await isSame(change, {
       id: `counted ${count.no} ${row.sku}`,
       question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${row.name}」${figureText(count.more)} ${row.unit}。现在登记的就是这批货吗？`,
       same: '是这批货（盘点时已在库）',
       other: '不是，是另外到的货',
     })
-    if (isThis) found.push({ line, count })
+    if (isThis) found.push({ line, count, qty })
   }
-  const booked = await bookStock(change, lines, { ...movement, place: found[0]?.count.place })
-  for (const { line, count } of found) await follow(change, count, line)
+  const [first] = found
+  const booked = await bookStock(change, lines, { ...movement, place: first && placeBefore(first.count.id) })
+  for (const { line, count, qty } of found)
+    await (COUNT_STATES[count.st].undecided
+      ? findLess(change, count, { ...line, qty })
+      : follow(change, count, line))
   return booked
 }
 
@@ -251,11 +258,34 @@ async function foundMore(reading: InCompany, { sku, wh }: Pick<StockLine, 'sku' 
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and at >= ${monthBefore(thisMonth())}
       and kind in ${COUNTED} and reason = 'count' group by no order by id desc limit 1`
   if (!found || found.more <= 0) return undefined
-  return { ...(await STOCK_COUNTS.get(reading, found.no))!, more: found.more, place: placeBefore(found.id) }
+  return { ...(await STOCK_COUNTS.get(reading, found.no))!, ...found }
 }
 
-/** With the place before its own document. */
-type Placed = StockCount & { place: number }
+/** The same of a count that nobody has decided about yet. */
+async function waitsWithMore(reading: InCompany, goods: Pick<StockLine, 'sku' | 'wh'>) {
+  for (const count of await STOCK_COUNTS.open(reading)) {
+    const { diff: more = 0 } = count.diffs.find((diff) => isOf(diff, goods)) ?? {}
+    if (more > 0 && (await everHeld(reading)).has(goods.sku))
+      // It has no document yet.
+      return { ...count, more, id: firstIdAt(count.since ?? instantOf(count.at)) }
+  }
+  return undefined
+}
+
+/** Lowers what waits for approval, so that the supervisor decides about what is still too much or lacking. */
+async function findLess(change: Booker, { no }: StockCount, line: StockLine) {
+  const count = (await STOCK_COUNTS.get(change, no))!
+  const diffs = count.diffs.map((each) => {
+    if (!isOf(each, line)) return each
+    return { ...each, sys: round(each.sys + line.qty, 6), diff: round(each.diff - line.qty, 6) }
+  })
+  await STOCK_COUNTS.put(change, { ...count, diffs, diff: signed(sum(diffs, ({ diff }) => diff)) })
+}
+
+const isOf = (diff: Diff, { sku, wh }: Pick<StockLine, 'sku' | 'wh'>) => diff.sku === sku && diff.wh === wh
+
+/** With the id of its own document. */
+type Placed = StockCount & { id: number }
 
 /** The first count of these goods after that document, unless it was rejected. */
 async function countedSince(
@@ -270,13 +300,12 @@ async function countedSince(
       and kind in ${COUNTED} and qty > 0 order by id`
   if (!paper) return undefined
   const since = instantOf(paper.at)
-  for (const { id: place, no } of booked) {
+  for (const { id, no } of booked) {
     const count = (await STOCK_COUNTS.get(reading, no))!
-    if (count.since! >= since) return { ...count, place: placeBefore(place) }
+    if (count.since! >= since) return { ...count, id }
   }
-  const isHere = (diff: Diff) => diff.sku === sku && diff.wh === wh
   const waiting = (await STOCK_COUNTS.open(reading)).find(
-    (count) => count.since! >= since && count.diffs.some(isHere),
+    (count) => count.since! >= since && count.diffs.some((diff) => isOf(diff, { sku, wh })),
   )
   return waiting && refuse(`盘点单 ${waiting.no} 待审批。\n请主管先驳回盘点，更正后再重新盘点`)
 }
