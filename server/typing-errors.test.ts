@@ -330,13 +330,14 @@ test.each(SEEDS)('at random: %i', async (seed) => {
 let counting = 9988
 test.each([
   { kind: '验收', arrived: [30, 20], real: 247, isDecided: true },
+  { kind: '验收', arrived: [50], real: 247, isDecided: true, tooMany: 9 },
   { kind: '验收', arrived: [30, 20], real: 247, isDecided: false },
   { kind: '到货质检', arrived: [50], real: 250, isDecided: true },
   { kind: '到货质检', arrived: [50], real: 247, isDecided: false },
 ])(
   'goods are there once, though a count has found them before their arrival is entered: %o',
   async (story) => {
-    const { kind, arrived, real, isDecided } = story
+    const { kind, arrived, real, isDecided, tooMany = 0 } = story
     async function ends(company: number, isLate: boolean) {
       setClock(0)
       const plant = await opened(company)
@@ -357,7 +358,9 @@ test.each([
           post(path, { ...body, twins })
       if (isLate) {
         await expect(enter(sendAs({}), arrived[0]!)).rejects.toThrow(`多盘出「端子」${real - 200} 件`)
-        for (const qty of arrived) await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), qty)
+        for (const qty of arrived) await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), qty + tooMany)
+        const { id } = (await get('/wms/docs')).list.find((each: any) => each.rel.endsWith('入库'))
+        if (tooMany) await post('/wms/doc/undo', { id, qty: arrived[0] })
       }
       if (!isDecided) await approve()
       await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 20, by: '' })

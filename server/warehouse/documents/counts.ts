@@ -13,7 +13,7 @@ import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { COUNT_STATES, DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { StockDocument, Warehouse } from '../../../api/warehouse/stock'
 import { mayDecideOn } from '../../base/caller'
-import { firstIdAt, states } from '../../base/database'
+import { firstIdAt, ROOM, states, timeOfId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { countOn, dayOf, isSame } from '../../base/twins'
@@ -240,8 +240,8 @@ export async function bookArrived(change: Booker, lines: readonly StockLine[], m
     })
     if (isThis) found.push({ line, count, qty })
   }
-  const [first] = found
-  const booked = await bookStock(change, lines, { ...movement, place: first && placeBefore(first.count.id) })
+  const place = found[0] && firstIdAt(countedAt(found[0].count)) - ROOM
+  const booked = await bookStock(change, lines, { ...movement, place })
   for (const { line, count, qty } of found)
     await (COUNT_STATES[count.st].undecided
       ? findLess(change, count, { ...line, qty })
@@ -265,12 +265,12 @@ async function foundMore(reading: InCompany, { sku, wh }: Pick<StockLine, 'sku' 
 async function waitsWithMore(reading: InCompany, goods: Pick<StockLine, 'sku' | 'wh'>) {
   for (const count of await STOCK_COUNTS.open(reading)) {
     const { diff: more = 0 } = count.diffs.find((diff) => isOf(diff, goods)) ?? {}
-    if (more > 0 && (await everHeld(reading)).has(goods.sku))
-      // It has no document yet.
-      return { ...count, more, id: firstIdAt(count.since ?? instantOf(count.at)) }
+    if (more > 0 && (await everHeld(reading)).has(goods.sku)) return { ...count, more, id: 0 }
   }
   return undefined
 }
+
+const countedAt = ({ since, at }: StockCount) => since ?? instantOf(at)
 
 /** Lowers what waits for approval, so that the supervisor decides about what is still too much or lacking. */
 async function findLess(change: Booker, { no }: StockCount, line: StockLine) {
@@ -284,7 +284,7 @@ async function findLess(change: Booker, { no }: StockCount, line: StockLine) {
 
 const isOf = (diff: Diff, { sku, wh }: Pick<StockLine, 'sku' | 'wh'>) => diff.sku === sku && diff.wh === wh
 
-/** With the id of its own document. */
+/** With the id of its own document, if it has one. */
 type Placed = StockCount & { id: number }
 
 /** The first count of these goods after that document, unless it was rejected. */
@@ -299,7 +299,8 @@ async function countedSince(
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
       and kind in ${COUNTED} and qty > 0 order by id`
   if (!paper) return undefined
-  const since = instantOf(paper.at)
+  // Of goods that a count had found, the paper came later than their place tells.
+  const since = Math.min(instantOf(paper.at), timeOfId(id))
   for (const { id, no } of booked) {
     const count = (await STOCK_COUNTS.get(reading, no))!
     if (count.since! >= since) return { ...count, id }
