@@ -353,12 +353,18 @@ test.each([
       if (isDecided) await approve()
       setClock(3)
       const sendAs =
-        (twins: object) =>
+        (twins: object, more = {}) =>
         (path: string, body = {}) =>
-          post(path, { ...body, twins })
+          post(path, { ...body, ...more, twins })
       if (isLate) {
         await expect(enter(sendAs({}), arrived[0]!)).rejects.toThrow(`多盘出「端子」${real - 200} 件`)
-        for (const qty of arrived) await enter(sendAs({ [`counted ${no} ${sku}`]: 'same' }), qty + tooMany)
+        const twins = { [`counted ${no} ${sku}`]: 'same' }
+        for (const qty of arrived) await enter(sendAs(twins), qty + tooMany)
+        // A colleague's form may still be open.
+        const seen = kind === '验收' ? { receipts: 0 } : { got: 0 }
+        await expect(enter(sendAs(twins, { seen }), arrived[0]!)).rejects.toThrow(
+          /刚(登记过到货|录入过验收单)/,
+        )
         const { id } = (await get('/wms/docs')).list.find((each: any) => each.rel.endsWith('入库'))
         if (tooMany) await post('/wms/doc/undo', { id, qty: arrived[0] })
       }

@@ -15,7 +15,7 @@ import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
-import { askIfCorrected, type Entry, entryOf } from './twins'
+import { askIfCorrected, type Entry, entryOf, hasLooked } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
@@ -201,9 +201,7 @@ function servingFrom(database: Database) {
       if (session) refuseOwn(session, ...enteredBy)
       const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))
       if (adds) await askIfAgain({ ...means, ...acting }, answer)
-      // Whoever has just answered that it is another event has seen the present figures.
-      const hasLooked = acting.entry && Object.keys(acting.entry.answers).length > 0
-      if (stood && !hasLooked)
+      if (stood && !hasLooked(acting.entry))
         refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
       return outcomeOf(answer)
     }

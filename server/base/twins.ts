@@ -67,6 +67,13 @@ export function countOn({ entry }: Entering, day: string, isChosen = false) {
   if (entry) Object.assign(entry, { day, isChosen })
 }
 
+/** Whether a stock count has found the goods already. The question tells nothing of what a colleague has entered. */
+export const FOUND = 'counted'
+
+/** Whoever has just answered that it is another event has seen the present figures. */
+export const hasLooked = (entry?: Entry) =>
+  Object.keys(entry?.answers ?? {}).some((id) => !id.startsWith(FOUND))
+
 const MISTAKE = 'mistake'
 
 type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }

@@ -16,7 +16,7 @@ import { mayDecideOn } from '../../base/caller'
 import { firstIdAt, ROOM, states, timeOfId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
-import { countOn, dayOf, isSame } from '../../base/twins'
+import { countOn, dayOf, FOUND, isSame } from '../../base/twins'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -233,7 +233,7 @@ export async function bookArrived(change: Booker, lines: readonly StockLine[], m
     // A few pieces too many are no delivery.
     if (count.more < qty / 2) continue
     const isThis = await isSame(change, {
-      id: `counted ${count.no} ${row.sku}`,
+      id: `${FOUND} ${count.no} ${row.sku}`,
       question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${row.name}」${figureText(count.more)} ${row.unit}。现在登记的就是这批货吗？`,
       same: '是这批货（盘点时已在库）',
       other: '不是，是另外到的货',
