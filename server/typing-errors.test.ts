@@ -334,6 +334,7 @@ test.each([
   { kind: '验收', arrived: [30, 20], real: 247, isDecided: false },
   { kind: '到货质检', arrived: [50], real: 250, isDecided: true },
   { kind: '到货质检', arrived: [50], real: 247, isDecided: false },
+  { kind: '入库单', arrived: [30, 20], real: 247, isDecided: true },
 ])(
   'goods are there once, though a count has found them before their arrival is entered: %o',
   async (story) => {
@@ -361,12 +362,13 @@ test.each([
         const twins = { [`counted ${no} ${sku}`]: 'same' }
         for (const qty of arrived) await enter(sendAs(twins), qty + tooMany)
         // A colleague's form may still be open.
-        const seen = kind === '验收' ? { receipts: 0 } : { got: 0 }
-        await expect(enter(sendAs(twins, { seen }), arrived[0]!)).rejects.toThrow(
-          /刚(登记过到货|录入过验收单)/,
-        )
-        const { id } = (await get('/wms/docs')).list.find((each: any) => each.rel.endsWith('入库'))
-        if (tooMany) await post('/wms/doc/undo', { id, qty: arrived[0] })
+        const seen = { 验收: { receipts: 0 }, 到货质检: { got: 0 } }[kind]
+        if (seen)
+          await expect(enter(sendAs(twins, { seen }), arrived[0]!)).rejects.toThrow(
+            /刚(登记过到货|录入过验收单)/,
+          )
+        const newest = (await get('/wms/docs')).list.find((each: any) => each.rel.endsWith('入库'))
+        if (tooMany) await post('/wms/doc/undo', { id: newest.id, qty: arrived[0] })
       }
       if (!isDecided) await approve()
       await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 20, by: '' })
@@ -378,3 +380,31 @@ test.each([
     expect(await ends((counting += 2), true)).toEqual(await ends(counting + 1, false))
   },
 )
+
+test.each(['成品入库', '完工'])('finished goods that a count has found are there once: %s', async (kind) => {
+  async function ends(company: number, isLate: boolean) {
+    setClock(0)
+    const plant = await opened(company)
+    const { post, get } = plant
+    const before = (await get('/stock/list')).list.map((row: any) => row.sku)
+    const enter = await KINDS[kind]!(plant, 9)
+    await enter(post, 50)
+    const goods = (await get('/stock/list')).list.find(
+      (row: any) => !before.includes(row.sku) && row.qty === 50,
+    )
+    if (isLate) {
+      setClock(2)
+      const lines = [{ sku: goods.sku, sys: 50, real: 80 }]
+      const { no } = (await post('/wms/count/submit', { wh: 'WH-02', by: '', lines })).count
+      await post('/wms/count/approve', { no })
+      setClock(3)
+      const twins = { [`counted ${no} ${goods.sku}`]: 'same' }
+      await enter((path, body) => post(path, { ...body, twins }), 30)
+    } else await enter(post, 30)
+    setClock(3)
+    const { list } = await get('/stock/list')
+    const { causes } = await get('/fin/stock/gap')
+    return [list.map((row: any) => [row.wh, row.qty]), await plant.worth(), causes]
+  }
+  expect(await ends((counting += 2), true)).toEqual(await ends(counting + 1, false))
+})

@@ -97,6 +97,7 @@ test('a fingerprint opens no session that has ended, and no account that was dis
 
   // Without a network the password opens an account of the device alone, and then the fingerprint does.
   await signIn(page, 'admin')
+  await page.waitForFunction(() => localStorage.getItem('ly_acc_v1')?.includes('hash'))
   await page.context().route('**/api/**', (route) => route.abort())
   await page.evaluate(() => localStorage.removeItem('ly_token'))
   await page.reload()

@@ -220,7 +220,7 @@ async function follow(change: Booker, count: Placed, { sku, wh, unit, qty: misse
 }
 
 /**
- * Books goods that a supplier has brought. Where their paper comes late, a count may have found them already, as more than there should have
+ * Books goods that have come or were made. Where their paper comes late, a count may have found them already, as more than there should have
  * been. Only who enters them knows, and is asked once: then they came before that count.
  */
 export async function bookArrived(change: Booker, lines: readonly StockLine[], movement: Movement) {
@@ -236,12 +236,12 @@ export async function bookArrived(change: Booker, lines: readonly StockLine[], m
       id: `${FOUND} ${count.no} ${row.sku}`,
       question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${row.name}」${figureText(count.more)} ${row.unit}。现在登记的就是这批货吗？`,
       same: '是这批货（盘点时已在库）',
-      other: '不是，是另外到的货',
+      other: '不是，是另外的货',
     })
     if (isThis) found.push({ line, count, qty })
   }
   const place = found[0] && firstIdAt(countedAt(found[0].count)) - ROOM
-  const booked = await bookStock(change, lines, { ...movement, place })
+  const booked = await bookStock(change, lines, { ...movement, place, arrives: true })
   for (const { line, count, qty } of found)
     await (COUNT_STATES[count.st].undecided
       ? findLess(change, count, { ...line, qty })

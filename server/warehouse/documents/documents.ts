@@ -22,6 +22,7 @@ import { levelOf } from '../stock/levels'
 import { freeAtLine } from '../stock/line-store'
 import type { Costing } from '../costs/document-costs'
 import { VENDORS } from '../masters/vendors'
+import { bookArrived } from './counts'
 import { addDocument, documentNumber, undoableAs } from './document-log'
 import { bookStock, type Movement } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
@@ -215,7 +216,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   if (leaves && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
   // What was taken off the line may have been an order's, which has let it go.
   const undo = wh === LINE_STORE ? undefined : 'hand'
-  const { lines } = await bookStock(change, [{ sku, wh, unit, ...line }], { as, undo, ...paper })
+  const goods = { sku, wh, unit, ...line }
+  const { lines } = await (comesIn ? bookArrived : bookStock)(change, [goods], { as, undo, ...paper })
   await audit(change, `仓储${kind}`, signed)
   return lines[0]!.row!
 }

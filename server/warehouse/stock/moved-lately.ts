@@ -125,8 +125,7 @@ function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving:
   // A sale and a transfer are two events. A paper by hand, or a count's difference, may tell of either.
   const kind = kindOf(as, qty)
   const other = kindOf(move.reason, qty)
-  // Whoever enters an arrival is asked by `bookArrived` whether the count has found its goods.
-  if (as === 'purchase' && move.reason === 'count' && qty > 0) return false
+  if (moving.arrives && move.reason === 'count') return false
   if (kind && other && kind !== other) return false
   if (as === move.reason && vid && move.party && vid !== move.party) return false
   if (!serves || serves.kind !== move.serves) return true

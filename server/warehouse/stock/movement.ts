@@ -137,6 +137,8 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   place?: number
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true
+  /** Whoever enters it was asked already whether a count has found these goods. */
+  arrives?: true
 }
 
 export interface Booked {
