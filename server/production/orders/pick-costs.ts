@@ -2,7 +2,8 @@
 import { round, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import type { Costing } from '../../warehouse/costs/document-costs'
-import { CHAIN_ORDERS } from '../../sales/orders/records'
+import { ORDERS } from '../../sales/orders/orders'
+import { CHAIN_ORDERS, chainOrderOf } from '../../sales/orders/records'
 import { PICKS } from './records'
 
 /** By the pick of that paper, or by another one of the same work order. */
@@ -31,7 +32,8 @@ export async function correctPicked(
 
 /** Goods that have left their order, by the voucher that booked it or the shipment from which they came back, and whoever has picked them. */
 export async function correctLost(change: InCompany, order_no: string, by: number | string, cents: number) {
-  const order = (await CHAIN_ORDERS.all(change)).find((each) => each.order_no === order_no)
+  const { party } = (await ORDERS.get(change, order_no)) ?? {}
+  const order = await chainOrderOf(change, { id: order_no, party })
   for (const [item, line] of order?.items.entries() ?? []) {
     const lost = line.lostBy?.find(({ no, voucher }) => by === no || by === voucher)
     if (!lost) continue
