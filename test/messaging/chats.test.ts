@@ -167,8 +167,11 @@ test('after all of the browser’s connections have died, a new screen opens, an
   }).listen(0)
   const page = await house.open()
   await page.goto(`http://localhost:${(way.address() as AddressInfo).port}/factory/local.html`)
+  // What gets over dead connections loads behind the first view.
+  const isReady = page.waitForEvent('requestfinished', (request) => request.url().includes('/renewal-'))
   await signIn(page, 'manager')
   await openDirectChat(page, '岚峪')
+  await isReady
   const die = () => {
     for (const [near, far] of open) {
       near.unpipe().resume()
