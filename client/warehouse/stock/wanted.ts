@@ -61,7 +61,7 @@ export async function askWhoReturns(sku: string, text = '') {
     ...[...meant, ...data.filter(({ named }) => !named)]
       .slice(0, SHOWN)
       .map((each) => [each.no, returnText(each)] as const),
-    ['', '不是，另外的货，如委外加工回来的'] as const,
+    ['', '不是，另外的货'] as const,
   ])
 }
 

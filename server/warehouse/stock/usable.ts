@@ -22,19 +22,24 @@ export async function conditionOf(reading: InCompany, sku: string) {
   return { batches, kept }
 }
 
+/** What inspections keep beside what has expired. */
+export function keptFresh({ batches, kept }: Condition) {
+  const expired = ({ wh, batch_no }: Kept) =>
+    sum(batches, (own) =>
+      own.spoilt && own.batch_no === batch_no && [wh, ''].includes(own.wh) ? own.qty : 0,
+    )
+  return kept.map((each) => ({ ...each, qty: rest(each.qty, expired(each)) }))
+}
+
 /**
  * What anybody may use of a code: its free rows, all in one unit, without what has expired, what an inspection keeps, and what lies in a
  * store for bad goods.
  */
 export async function usableRowsOf(reading: InCompany, sku: string, known?: Condition): Promise<UsableRow[]> {
-  const { batches, kept } = known ?? (await conditionOf(reading, sku))
+  const condition = known ?? (await conditionOf(reading, sku))
   const [rows, bad] = [await freeRowsOf(reading, sku), await badStores(reading)]
-  const expired = batches.filter(({ spoilt }) => spoilt)
-  // What is kept of an expired batch is among that.
-  const counted = ({ wh, batch_no }: Kept) =>
-    sum(expired, (own) => (own.batch_no === batch_no && [wh, ''].includes(own.wh) ? own.qty : 0))
-  const others = kept.map((each) => ({ ...each, qty: rest(each.qty, counted(each)) }))
-  const shelves = [...expired, ...others, ...rows.filter(({ wh }) => bad.includes(wh))]
+  const expired = condition.batches.filter(({ spoilt }) => spoilt)
+  const shelves = [...expired, ...keptFresh(condition), ...rows.filter(({ wh }) => bad.includes(wh))]
   return rows.map((row) => {
     const spoilt = spoiltIn(shelves, rows, row)
     return { ...row, qty: round(row.qty - spoilt, 6), spoilt }

@@ -251,6 +251,22 @@ test.each([
   },
 )
 
+test('what comes back of a batch that has expired meanwhile is no order’s', async () => {
+  const { post, get, order } = await openCosmetics()
+  const { id: order_id, deliver, detail } = await order(100, '瓶', 'C')
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await detail()).wos
+  const { batch_no } = await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  await deliver({ goods: [60] })
+  const twins = { [`batch C ${batch_no}`]: 'same' }
+  await post('/inv/batch/in', { sku: 'C', qty: 100, batch_no, exp_date: dayText(-1), twins })
+  const [{ no }] = await get('/wms/sent?sku=C')
+  const back = { kind: '入库', sku: 'C', wh: 'WH-02', qty: 30, loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...back, order: no })
+  expect(await deliver()).toMatchObject({ again: [{ qty: 40, unit: '瓶' }] })
+  expect((await detail()).goods).toEqual([])
+})
+
 test('goods that a dealer has, or that were recalled, are named and leave only where somebody chooses their store', async () => {
   const { post, get, order, shelve } = await openCosmetics()
   const { id: dealer } = await post('/wms/warehouse/save', newStore('经销商仓', '成品'))

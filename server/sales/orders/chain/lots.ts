@@ -5,8 +5,7 @@ import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { WAREHOUSES } from '../../../warehouse/masters/warehouses'
 import { underway } from '../../../warehouse/stock/in-transit'
-import { keptOf } from '../../../warehouse/stock/kept'
-import { usableRowsOf } from '../../../warehouse/stock/usable'
+import { conditionOf, keptFresh, usableRowsOf } from '../../../warehouse/stock/usable'
 
 /** Goods that lie together. */
 export type Lot = Omit<Fitting, 'item' | 'ordered'>
@@ -14,7 +13,8 @@ export type Lot = Omit<Fitting, 'item' | 'ordered'>
 /** Those that can leave first, and of these the ones in 成品仓. What lies in a store for bad goods is nobody's. */
 export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   const stores = new Map((await WAREHOUSES.all(reading)).map((store) => [store.id, store]))
-  const rows = await usableRowsOf(reading, sku)
+  const condition = await conditionOf(reading, sku)
+  const rows = await usableRowsOf(reading, sku, condition)
   const [oldest] = rows
   if (!oldest) return []
   const { name, unit } = oldest
@@ -27,7 +27,7 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   const inTurn = rows.toSorted((a, b) => Number(b.wh === GOODS_STORE) - Number(a.wh === GOODS_STORE))
   for (const { wh, qty } of inTurn) lie(wh, qty, holdsGoods(stores.get(wh)!) ? undefined : '非成品仓')
   for (const { toWh, qty } of await underway(reading, oldest)) lie(toWh, qty, '在途')
-  for (const { wh, qty, why } of await keptOf(reading, sku)) lie(wh, qty, why)
+  for (const { wh, qty, why } of keptFresh(condition)) lie(wh, qty, why)
   return lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
 }
 
