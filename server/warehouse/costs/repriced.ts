@@ -7,7 +7,7 @@
 import { round, sum } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
-import { lastPriceBefore, madeBy, storeValue, type Value, valueAfter, valueOf } from './values'
+import { isKnown, lastPriceBefore, madeBy, storeValue, type Value, valueAfter, valueOf } from './values'
 
 /** By the id of a paper: how much more its goods have cost, in cents. */
 export type More = ReadonlyMap<number, number>
@@ -46,8 +46,9 @@ export async function reprice(
     const { id, moved, priced, reason, record } = paper
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
-      const isUnknown = never.size > 0 && right.cents <= 0 && !right.last
-      return isUnknown || !stays ? 0 : Math.round(gainBy(right, stays) + back - gainBy(reckoned, moved))
+      if (!stays || (never.size && !isKnown(right))) return 0
+      const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainOf(paper)
+      return Math.round(gainBy(right, stays) + back - gained)
     }
     const borne = dearer.get(record)
     if (moved < 0 || !borne || !record || reason === 'purchase') return 0

@@ -53,8 +53,7 @@ export const storeValue = (
 export async function revalue(change: InCompany, sku: string, { qty, paid, price, reason, ...moved }: Moved) {
   const present = await valueOf(change, sku)
   const { before = present } = moved
-  const isKnown = qty < 0 || before.cents > 0 || before.last > 0
-  const priced: Priced = paid !== undefined ? 'own' : isKnown ? '' : 'master'
+  const priced: Priced = paid !== undefined ? 'own' : qty < 0 || isKnown(before) ? '' : 'master'
   const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid, reason)
   const gained = after.cents - before.cents
   await storeValue(change, sku, {
@@ -65,6 +64,9 @@ export async function revalue(change: InCompany, sku: string, { qty, paid, price
   })
   return { gained, priced }
 }
+
+/** Whether others tell what goods cost that come without a price. */
+export const isKnown = ({ cents, last }: Value) => cents > 0 || last > 0
 
 /** How many pieces a movement adds to those that were made for orders. */
 export const madeBy = (moved: number, paid: number | undefined, reason: string) =>

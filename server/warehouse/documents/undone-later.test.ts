@@ -392,6 +392,14 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await assemble(20)
     await ship(order_no, 20, 'CD-1')
   },
+  'what was put together was the first of its kind, and is counted': async (factory) => {
+    const { enteredTwice, postAnew, post } = factory
+    const correct = await enteredTwice(() => postAnew('/asm/line', { fg: 'CD-1', qty: 40, wh: 'WH-02' }))
+    const lines = [{ sku: 'CD-1', sys: 40, real: 37 }]
+    const { no } = (await post('/wms/count/submit', { wh: 'WH-02', by: '', lines })).count
+    await post('/wms/count/approve', { no })
+    await correct()
+  },
   'an order was to be served by what was put together': async ({ mistake, order, ship, post }) => {
     const { order_no } = await order([{ product_code: 'CD-1', qty: 40, price: 10 }])
     const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
