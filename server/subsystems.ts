@@ -4,7 +4,6 @@ import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
 import { letHear } from './base/hears'
 import { pruneAnswers } from './base/once'
-import { pruneJustEntered } from './base/again'
 import { pruneToldApart } from './base/twins'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
@@ -55,6 +54,6 @@ export const tables = joined(baseTables, ...subsystems.map((each) => each.tables
 export const upgrades: Record<string, Upgrade> = joined(...subsystems.map((each) => each.upgrades ?? {}))
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
 export const jobs = joined(
-  { pruneAnswers, pruneToldApart, pruneJustEntered },
+  { pruneAnswers, pruneToldApart },
   ...subsystems.map((each) => each.jobs ?? {}),
 )

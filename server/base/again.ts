@@ -2,26 +2,27 @@
  * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. Whoever adds a record
  * by the very same request as minutes before, and has done nothing else since, is asked whether it is meant.
  */
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
 import { isQuestion } from '../../api/question'
 import { MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
 import { type Change, firstIdAt, newId, timeOfId } from './database'
-import { pruning } from './jobs'
 import { type Entry, isSame } from './twins'
 
+const GONE = 'drop table if exists just_entered'
+
 export const againTables = [
-  `create table just_entered (id text primary key, at bigint not null, before bigint not null);
-  create index just_lastby_age on just_entered (at)`,
+  GONE,
+  // What each user has added last. `before` is when they had added the very same, if that was just before it.
+  `${GONE};
+  create table just_entered (
+    company bigint not null, user_id bigint not null, at bigint not null, said text not null, before bigint not null,
+    primary key (company, user_id))`,
 ]
 
 /** As long as somebody who waits for an answer would take it for lost. */
 const RECENT = 10 * MINUTE
-
-export const pruneJustEntered = pruning(
-  (sql, now) => sql`delete from just_entered where at < ${now - RECENT}`,
-)
 
 /** The fields by which an answer names its record. */
 const KEYS = ['id', 'no', 'code', 'sku']
@@ -53,20 +54,19 @@ export async function askIfAgain(
   const body = (change.body ?? {}) as { twins?: unknown; confirmed?: unknown }
   const { twins: _, confirmed: __, ...entered } = body
   if (!session || !entry || isEdit(entered) || isQuestion(answer)) return
-  const said = JSON.stringify([session.company, session.user, entry.road, entered])
-  const id = createHash('sha256').update(said).digest('hex')
+  const said = hash('sha256', JSON.stringify([entry.road, entered]))
   // What this request has written into the log bears a lower id, though sometimes one of the next millisecond.
   const now = timeOfId(newId())
-  const own = `${session.company} ${session.user}`
-  // One statement without a lookup, as a lookup would make the changes of all companies collide.
-  const last = await sql<{ id: string; before: number }>`
-    insert into just_entered (id, at, before) values (${id}, ${now}, 0), (${own}, ${now}, 0)
-    on conflict (id) do update set before = just_entered.at, at = excluded.at returning id, before`
-  const [before = 0, newest = 0] = [id, own].map((key) => last.find((row) => row.id === key)?.before)
-  if (before <= now - RECENT || newest > before || (await hasActed({ sql, session, entry }, before))) return
+  const [last] = await sql<{ before: number }>`
+    insert into just_entered (company, user_id, at, said, before) values (${session.company}, ${session.user}, ${now}, ${said}, 0)
+    on conflict (company, user_id) do update set
+      before = case when just_entered.said = excluded.said then just_entered.at else 0 end,
+      said = excluded.said, at = excluded.at returning before`
+  const { before } = last!
+  if (before <= now - RECENT || (await hasActed({ sql, session, entry }, before))) return
   const question = `你在 ${shortTime(timeText(before))} 刚提交过一模一样的内容，已经成功。这次是重复提交吗？`
   await isSame(
     { sql, session, entry },
-    { id: `again ${id} ${before}`, question, same: '重复提交', drops: true },
+    { id: `again ${said} ${before}`, question, same: '重复提交', drops: true },
   )
 }

@@ -220,11 +220,12 @@ async function deliver(
     sender,
   }: Pick<ServerNotice, 'kind' | 'title' | 'content' | 'record'> & { sender: number | null },
 ) {
-  for (const user of new Set(to)) {
-    await sql`insert into notices (company, user_id, id, kind, title, content, record, created_at, sender)
-      select company, user_id, ${newId()}, ${kind}, ${title}, ${content}, ${record}, ${Date.now()}, ${sender}
-      from members where company = ${session.company} and user_id = ${user} and status = 1`
-  }
+  if (!to.length) return
+  // One statement for all: a store may have dozens of keepers. The first and the last id spare a look at all members.
+  await sql`insert into notices (company, user_id, id, kind, title, content, record, created_at, sender)
+    select company, user_id, ${newId()}, ${kind}, ${title}, ${content}, ${record}, ${Date.now()}, ${sender}
+    from members where company = ${session.company} and status = 1
+      and user_id between ${Math.min(...to)} and ${Math.max(...to)} and ${`,${to.join()},`} like '%,' || user_id || ',%'`
 }
 
 async function receivers(change: InCompany, to: NewNotice['to']) {

@@ -78,7 +78,8 @@ export async function membersByRole(reading: InCompany, ...roles: ServerRole[]) 
 
 /** The members who have this right, by their role or by the one that the company has given them. */
 export async function membersWho(reading: InCompany, right: Right | readonly Right[]) {
-  return (await holdersIn(reading)).filter((holder) => mayAll(holder, right))
+  const holders = new Set(whoHas(await holdersIn(reading), right).map(({ id }) => id))
+  return (await activeMembers(reading)).filter(({ id }) => holders.has(id))
 }
 
 /**
@@ -89,32 +90,41 @@ export async function whoSeesTo(reading: InCompany, right: Right | readonly Righ
   return seeingTo(await holdersIn(reading), right)
 }
 
-export function seeingTo(members: readonly Holding[], right: Right | readonly Right[]) {
-  const holders = members.filter((member) => mayAll(member, right))
-  const below = holders.filter(({ role }) => role !== 'admin')
-  return (below.length ? below : holders).map(({ id }) => id)
+export const seeingTo = (holders: readonly Holders[], right: Right | readonly Right[]) =>
+  belowAdmins(whoHas(holders, right))
+
+/** The user ids of these people, without those of 管理层 where there are others. */
+export function belowAdmins(people: readonly Pick<Person, 'id' | 'role'>[]) {
+  const below = people.filter(({ role }) => role !== 'admin')
+  return (below.length ? below : people).map(({ id }) => id)
 }
 
-export type Holding = Person & Holder
+const whoHas = (holders: readonly Holders[], right: Right | readonly Right[]) =>
+  holders
+    .filter((each) => mayAll(each, right))
+    .flatMap(({ ids, role }) => ids.map((id) => ({ id, role })))
+    .toSorted((a, b) => a.id - b.id)
 
-/** What each member may do. */
-export async function holdersIn({ sql, session }: InCompany): Promise<Holding[]> {
-  const members = await sql<Person & { owner: number; see_price: number; perms: string | null }>`
-    select m.user_id as id, m.name, m.role, m.dept, m.dept_id as "deptId", m.pos, m.owner, m.see_price, r.perms
+/** Members who may do the same, by user id. */
+export interface Holders extends Holder {
+  ids: number[]
+}
+
+/** What the members may do. Hundreds of them share a few roles, and every notice asks for them. */
+export async function holdersIn({ sql, session }: InCompany): Promise<Holders[]> {
+  const roles = await sql<{
+    role: ServerRole
+    owner: number
+    see_price: number
+    perms: string | null
+    ids: string
+  }>`
+    select m.role, m.owner, m.see_price, r.perms, string_agg(cast(m.user_id as text), ',') as ids
     from members m
     left join roles r on r.company = m.company and r.id = m.role_id
-    where m.company = ${session.company} and m.status = 1 and m.works = 1 order by m.user_id`
-  return members.map((member) => Object.assign<Person, Holder>(member, rightsOf(member)))
-}
-
-/** Most members share a few roles, and each of these is read once. */
-const rightsByRole = new Map<string, Holder>()
-function rightsOf(member: Parameters<typeof holderOf>[0]) {
-  const key = [member.role, member.owner, member.see_price, member.perms].join(' ')
-  const rights = rightsByRole.get(key) ?? holderOf(member)
-  if (rightsByRole.size > 1000) rightsByRole.clear()
-  rightsByRole.set(key, rights)
-  return rights
+    where m.company = ${session.company} and m.status = 1 and m.works = 1
+    group by m.role, m.owner, m.see_price, r.perms`
+  return roles.map((each) => ({ ...holderOf(each), ids: each.ids.split(',').map(Number) }))
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */

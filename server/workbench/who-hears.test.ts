@@ -71,7 +71,7 @@ const monthly = new Map(people.map((who) => [who, 0]))
 async function step(times: number, who: string, key: string, body: object, hears: string[]) {
   const answer = await by(who, key, body)
   const notices = await news()
-  expect(notices, `${who} ${key}`).toEqual(hears)
+  expect(notices.toSorted(), `${who} ${key}`).toEqual(hears.toSorted())
   for (const line of notices) {
     const [reader, title] = line.split(' ')
     if (title) monthly.set(reader!, monthly.get(reader!)! + times)

@@ -19,8 +19,9 @@ export async function mentioned(
   const hidden = hiddenFrom(await readerOf(reading), doc)
   const rights = await approvalRights(reading)
   const holders = hidden.length ? await holdersIn(reading) : []
-  const seeAll = holders.filter((each) => seesAllDocuments(rights, { ...each, user: each.id }))
-  const mayReadAll = new Set(seeAll.map(({ id }) => id))
+  const mayReadAll = new Set(
+    holders.flatMap(({ ids, ...each }) => ids.filter((user) => seesAllDocuments(rights, { ...each, user }))),
+  )
   return mentionsIn(opinion, await activeMembers(reading), chosen).map(({ id, name }) =>
     hidden.length && !mayReadAll.has(id) ? { id, name, hidden } : { id, name },
   )

@@ -26,7 +26,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { employeeByNo, ownRecord } from '../../org/employees'
-import { headsOf, membersWho, ownerOf, seeingTo, turnsOf } from '../../org/people'
+import { belowAdmins, headsOf, membersWho, ownerOf, turnsOf } from '../../org/people'
 import { keepFile } from '../../base/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from '../demo'
@@ -279,7 +279,7 @@ async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
   const others = (await membersWho(change, EDIT)).filter(({ id }) => id !== userId)
   const heads = new Set((await headsOf(change, deptId)).map(({ id }) => id))
   const nearest = others.filter(({ id }) => heads.has(id))
-  return seeingTo(nearest.length ? nearest : others, EDIT)
+  return belowAdmins(nearest.length ? nearest : others)
 }
 
 /** The hints by which the head judges a field punch. `earlier` counts the person's others of the day. */

@@ -7,7 +7,7 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { dependOnPeople } from '../../org/duties'
-import { checkedName, type Holding, holdersIn, memberByName, type Person, seeingTo } from '../../org/people'
+import { checkedName, type Holders, holdersIn, memberByName, type Person, seeingTo } from '../../org/people'
 import { demoWarehouses } from '../demo'
 
 export const WAREHOUSES = list('warehouses', {
@@ -75,11 +75,9 @@ export async function warehouseNames(reading: InCompany) {
 export const keepersOf = async (within: InCompany, warehouse: Warehouse, done?: Right) =>
   keepersAmong(await holdersIn(within), warehouse, done)
 
-export function keepersAmong(members: readonly Holding[], { mgrId }: Warehouse, done?: Right) {
-  const keeper = members.find(({ id, owner }) => id === mgrId && !owner)
-  return keeper && mayAll(keeper, done ?? { module: 'wms' })
-    ? [keeper.id]
-    : seeingTo(members, done ?? KEEPING)
+export function keepersAmong(members: readonly Holders[], { mgrId = 0 }: Warehouse, done?: Right) {
+  const keeper = members.find(({ ids, owner }) => !owner && ids.includes(mgrId))
+  return keeper && mayAll(keeper, done ?? { module: 'wms' }) ? [mgrId] : seeingTo(members, done ?? KEEPING)
 }
 
 const keptBy = async (reading: InCompany, user = 0) =>

@@ -50,7 +50,7 @@ export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, p
 export const billsNamed = (bills: ReadonlyMap<string, BillLine[]>, name: string) =>
   [...bills.values()].filter((bill) => bill.some((line) => isNamed(line, name)))
 
-const isNamed = ({ product_name }: BillLine, name: string) =>
+export const isNamed = ({ product_name }: BillLine, name: string) =>
   Boolean(name) && product_name.trim() === name.trim()
 
 export interface Need {
