@@ -53,7 +53,4 @@ export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoi
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
 export const upgrades: Record<string, Upgrade> = joined(...subsystems.map((each) => each.upgrades ?? {}))
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
-export const jobs = joined(
-  { pruneAnswers, pruneToldApart },
-  ...subsystems.map((each) => each.jobs ?? {}),
-)
+export const jobs = joined({ pruneAnswers, pruneToldApart }, ...subsystems.map((each) => each.jobs ?? {}))

@@ -1,6 +1,7 @@
 /**
  * What the back end has in memory of one list: the rows themselves, those that are open, and what is derived from each.
  */
+import { groupBy } from '../../api/groups'
 import { heldRows, type Origin } from './held-rows'
 import { type InCompany, type Key, type StoredRows } from './list-rows'
 
@@ -83,5 +84,19 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
         most: kind.held ? undefined : SHORT,
       })
     },
+  }
+}
+
+/**
+ * Finds what a `derived` reader has answered by one of its keys. Every row of a page, or everybody's page, asks for their own, so it
+ * is sorted out once after each change.
+ */
+export function sortedOut<Answer, Name extends Key>(keysOf: (answer: Answer) => readonly Name[]) {
+  const known = new WeakMap<object, Map<Name, { answer: Answer }[]>>()
+  return (answers: readonly Answer[], name: Name) => {
+    const all = () => answers.flatMap((answer) => keysOf(answer).map((key) => ({ key, answer })))
+    const sorted = known.get(answers) ?? groupBy(all(), ({ key }) => key)
+    known.set(answers, sorted)
+    return (sorted.get(name) ?? []).map(({ answer }) => answer)
   }
 }

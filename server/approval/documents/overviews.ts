@@ -152,8 +152,14 @@ async function typesFor(reading: Acting) {
   const { sql, session } = reading
   const { company, user } = session
   if ((await sightOf(reading)).all)
+    // It goes from one type to the next, past the thousands of documents of each.
     return sql<{ type: string }>`
-      select type from approval_documents where company = ${company} group by type order by max(id) desc`
+      with recursive types (type) as (
+        select min(type) from approval_documents where company = ${company}
+        union all select (select min(type) from approval_documents where company = ${company} and type > types.type)
+        from types where type is not null)
+      select type from types where type is not null
+      order by (select max(id) from approval_documents where company = ${company} and type = types.type) desc`
   return sql<{ type: string }>`
     select type from approval_documents
     where company = ${company} and id in (select doc from approval_parts where company = ${company} and user_id = ${user})

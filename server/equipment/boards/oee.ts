@@ -153,8 +153,11 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
     const good = record.output && round((record.good * output) / record.output, digits)
     return { ...record, output, good, ...(mannedOn!.has(record.date) && { planned: 0, run: 0 }) }
   })
+  const shares = new Map(
+    [...mannedOn!].map(([date, works]) => [date, shareRun(works, machinesOn!.get(date) ?? [])]),
+  )
   const ran = reported.map((work) => {
-    const share = work.run && shareRun(mannedOn!.get(work.date)!, machinesOn!.get(work.date) ?? [])
+    const share = work.run && shares.get(work.date)!
     return { ...work, run: work.run * share, timed: work.timed * share }
   })
   return [...ran, ...beyond]

@@ -1,11 +1,11 @@
 /** The work orders and their picks, as every part of production reads them. */
-import { groupBy } from '../../../api/groups'
 import { bareName } from '../../../api/names'
 import { isOpen } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { statesWith } from '../../../api/states'
 import { refuse } from '../../base/endpoints'
+import { sortedOut } from '../../base/list-memory'
 import { type Acting, type InCompany, list, shownTo, sources } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
 
@@ -57,11 +57,10 @@ const inWork = WORKORDERS.derived((order) => {
   const left = order.ops.filter(isOpen)
   const isInWork = !order.inDone || WORK_ORDER_STATES[order.st].open
   const crew = new Set(left.map(({ owner, ownerId }) => ownerId || bareName(owner)))
-  return left.length && isInWork ? [...crew].map((person) => ({ person, order })) : undefined
+  return left.length && isInWork ? { crew: [...crew], order } : undefined
 })
 
-/** Every worker's page asks for their own, so they are sorted out once after each change. */
-const byPerson = new WeakMap<object, Map<number | string, { order: WorkOrder }[]>>()
+const ofPerson = sortedOut(({ crew }: { crew: (number | string)[]; order: WorkOrder }) => crew)
 
 /**
  * The work orders with an operation left for this user, newest first. An order that is finished may still have one, until its
@@ -69,9 +68,7 @@ const byPerson = new WeakMap<object, Map<number | string, { order: WorkOrder }[]
  */
 export async function workOrdersFor(reading: InCompany, user: { id: number; name: string }) {
   const all = await inWork(reading)
-  const sorted = byPerson.get(all) ?? groupBy(all.flat(), ({ person }) => person)
-  byPerson.set(all, sorted)
-  const own = [user.id, bareName(user.name)].flatMap((person) => sorted.get(person) ?? [])
+  const own = [user.id, bareName(user.name)].flatMap((person) => ofPerson(all, person))
   return newestFirst([...new Set(own.map(({ order }) => order))])
 }
 

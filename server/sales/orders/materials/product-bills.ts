@@ -8,6 +8,7 @@ import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { inUnit } from '../../../../api/warehouse/units'
 import { type InCompany, list } from '../../../base/lists'
+import { reckonedFrom } from '../../../base/reports'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
 import { CHAIN_ORDERS } from '../records'
@@ -29,9 +30,11 @@ export const PRODUCT_BILLS = list('productBills', {
 })
 
 /** The lines of every product's bill, by the product's code. */
-export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[]>> {
-  return groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code)
-}
+export const billsOf = reckonedFrom(
+  ['productBills'],
+  async (reading): Promise<ReadonlyMap<string, BillLine[]>> =>
+    groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code),
+)
 
 /** It has a bill, or somebody has ordered it. */
 export const isProduct = async (reading: InCompany, code: string) =>

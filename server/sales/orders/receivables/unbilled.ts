@@ -4,6 +4,7 @@ import { groupBy } from '../../../../api/groups'
 import { round, sum, toYuan, yuan } from '../../../../api/money'
 import type { Unbilled } from '../../../../api/sales/orders/desk'
 import { refuse } from '../../../base/endpoints'
+import { sortedOut } from '../../../base/list-memory'
 import type { Acting, InCompany } from '../../../base/lists'
 import type { Check } from '../../../base/subsystem'
 import { isSame } from '../../../base/twins'
@@ -20,9 +21,11 @@ const sent = SHIPMENTS.derived(({ order, qtyN, back = 0, amount, bill = 0, bille
   return { no, party, cus, qty, at, owed, billed: billed ?? { [bill]: 0 } }
 })
 
+const onBill = sortedOut(({ billed }: Awaited<ReturnType<typeof sent>>[0]) => Object.keys(billed))
+
 /** The numbers of the shipments that a receivable is for. */
 export const sentFor = async (reading: InCompany, { id }: Pick<Bill, 'id'>) =>
-  (await sent(reading)).filter(({ billed }) => billed[id] !== undefined).map(({ no }) => no)
+  onBill(await sent(reading), `${id}`).map(({ no }) => no)
 
 /**
  * What of them no receivable is for, as if there weren't the one `but`. Whoever closes late still hears of it; what left before the
