@@ -51,12 +51,11 @@ export interface OrderLine {
   lost_qty?: number
   /**
    * By which papers, and with how many cents, which the order `bearer` bears, if any; also what customers sent back, by its shipment. `work`
-   * is what the work on them has cost beside that, in yuan, `as` why they left, `rel` what a paper by hand says, and `voucher` has booked it.
+   * is what the work on them has cost beside that, in yuan, `rel` what a paper by hand says, and `voucher` has booked it.
    */
   lostBy?: {
     no: string
     at: string
-    as?: string
     rel?: string
     bearer?: string
     qty: number

@@ -299,7 +299,7 @@ test.each([
   [7114, '撤回'],
   [7115, '入库'],
 ])(
-  'what was made for an order and has left beside it is the order’s again, at its cost (%i, by %s)',
+  'what was made for an order and is out to be painted stays its cost, and is the order’s again (%i, by %s)',
   async (company, way) => {
     const { post, get, sell, lineOf } = await openDairy(company)
     await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
@@ -328,17 +328,51 @@ test.each([
       const ends = new Map(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
       return ['5001', '6401'].map((code) => ends.get(code) ?? 0)
     }
-    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 40 }, [2000, 3000]])
+    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 40 }, [5000, 0]])
     if (way === '撤回') await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
     else {
       const [{ no: order, ...out }] = await get(`/wms/sent?sku=${made.sku}`)
       expect(out).toMatchObject({ whose: '委外喷漆', qty: 60 })
       const back = { ...paper, kind: '入库', sku: made.sku, wh: 'WH-02', order }
       await post('/wms/doc/book', { ...back, qty: 20 })
-      expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [3000, 2000]])
+      expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [5000, 0]])
       await post('/wms/doc/book', { ...back, qty: 40 })
     }
     expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 100 }, [5000, 0]])
+  },
+)
+
+test.each([
+  [7117, '发货'],
+  [7118, '报废'],
+])(
+  'what has expired and is made anew costs its order the same, whichever of 发货 and 报废 comes first (%i, %s)',
+  async (company, first) => {
+    const { post, get, sell } = await openDairy(company)
+    const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+    const paper = { kind: '入库', wh: 'WH-01', loc: '', rel: '', by: '' }
+    await post('/wms/doc/book', { ...paper, sku, qty: 140 })
+    const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 1, loss_pct: 0 }
+    await post('/cost/bom/save', bill)
+    const { id: order_id } = await sell('酸奶', 100)
+    const make = async (good_qty: number) => {
+      await post('/so/to-wo', { order_id })
+      const [{ id: wo_id }] = (await get('/wo/list')).list
+      await post('/wo/issue', { wo_id })
+      return post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+    }
+    const { batch_no } = await make(100)
+    await post('/so/deliver', { order_id, goods: [60] })
+    const { sku: made } = (await get('/stock/list')).list.find((row: { name: string }) => row.name === '酸奶')
+    const expired = { sku: made, qty: 100, batch_no, exp_date: dayText(-1) }
+    await post('/inv/batch/in', { ...expired, twins: { [`batch ${made} ${batch_no}`]: 'same' } })
+    if (first === '发货') await post('/so/deliver', { order_id })
+    const [{ id }] = await get('/lot/list')
+    await post('/lot/dispose', { id, way: '报废', qty: 40 })
+    await make(40)
+    await post('/so/deliver', { order_id })
+    const { rows } = await get('/prod/wo/margins')
+    expect(rows.map((row: { material: number }) => row.material)).toEqual([400, 1000])
   },
 )
 

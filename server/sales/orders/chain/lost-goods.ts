@@ -1,7 +1,7 @@
 /** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import type { ChainOrder } from '../../../../api/sales/orders/chain'
+import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
@@ -19,6 +19,9 @@ import { costOfGoods, workOnGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, whoSells } from '../records'
 
+type Lost = NonNullable<OrderLine['lostBy']>[number]
+
+/** Whoever buys or uses them bears their cost. What has burnt, or is out to be painted, stays a cost of the order that had made it. */
 export const missGoods: Hears['goodsLeft'] = async (
   change,
   skus,
@@ -46,24 +49,24 @@ export const missGoods: Hears['goodsLeft'] = async (
     const items = [...order.items]
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
-      const only = missing.map((each, at) => (at === item ? each : 0))
-      const cost = await costOfGoods(change, before, only)
-      const cents = Math.max(0, Math.min(toCents(cost), await heldInWork(change, order_no)))
-      const voucher = await postCostOfLost(change, order_no, cents, { to: bearer, as, date })
       const line = items[item]!
-      const goods = goodsOf(before, item, qty)
-      const work = await workOnGoods(change, before, item, qty)
-      const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
-      if (gone) {
-        gone.cost = sum([gone.cost ?? 0, toYuan(cents)])
-        gone.work = sum([gone.work ?? 0, work, -(await workOn(change, goods))])
+      const lost: Lost = { no, at: dayText(), rel: as === 'hand' ? rel : undefined, qty, cents: 0 }
+      if (as === 'sale' || as === 'issue') {
+        const only = missing.map((each, at) => (at === item ? each : 0))
+        const cost = toCents(await costOfGoods(change, before, only))
+        const goods = goodsOf(before, item, qty)
+        lost.bearer = bearer
+        lost.cents = Math.max(0, Math.min(cost, await heldInWork(change, order_no)))
+        lost.voucher = await postCostOfLost(change, order_no, lost.cents, { to: bearer, date })
+        lost.work = await workOnGoods(change, before, item, qty)
+        const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
+        if (gone) {
+          gone.cost = sum([gone.cost ?? 0, toYuan(lost.cents)])
+          gone.work = sum([gone.work ?? 0, lost.work, -(await workOn(change, goods))])
+        }
       }
-      const whose = bearer ? { bearer } : { as, rel: as === 'hand' ? rel : undefined }
-      items[item] = {
-        ...line,
-        lost_qty: round((line.lost_qty ?? 0) + qty, 6),
-        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents, work, voucher }],
-      }
+      const lost_qty = round((line.lost_qty ?? 0) + qty, 6)
+      items[item] = { ...line, lost_qty, lostBy: [...(line.lostBy ?? []), lost] }
     }
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
@@ -85,7 +88,7 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
   await regain(change, no, date)
 }
 
-/** Of the goods that have left by this paper, so many, or all, are their orders' again, at their cost. */
+/** Of the goods that have left by this paper, so many, or all, are their orders' again. What another one has paid comes back with all. */
 async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
@@ -96,12 +99,11 @@ async function regain(change: Booker, no: string, date: string, back?: { qty: nu
       if (!lost || !most) continue
       const qty = Math.min(lost.qty, most)
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
-      const part = qty / lost.qty
-      const cents = Math.round(lost.cents * part)
-      await postCostOfLost(change, order.order_no, -cents, { to: lost.bearer, as: lost.as, date })
-      const work = (lost.work ?? 0) * (1 - part)
-      const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cents, work }
-      const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
+      const still = rest(lost.qty, qty)
+      if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
+      const lostBy = line.lostBy!.flatMap((each) =>
+        each !== lost ? each : still ? { ...lost, qty: still } : [],
+      )
       const found = {
         ...line,
         // What was made anew meanwhile is over.
@@ -159,9 +161,8 @@ export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => 
     const items = order.items.map((line) => {
       const { lostBy = [] } = line
       const own = lostBy.filter((each) => [no, papers[0].no].includes(each.no))
-      const total = (of: 'qty' | 'cents' | 'work') => sum(own, (each) => each[of] ?? 0)
-      const goods = { qty: total('qty'), cents: total('cents'), work: total('work') }
-      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, ...goods }
+      const [qty, cents] = [sum(own, (each) => each.qty), sum(own, (each) => each.cents)]
+      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, qty, cents }
       return own.length ? { ...line, lostBy: [...lostBy.filter((each) => !own.includes(each)), out] } : line
     })
     if (items.some((line, item) => line !== order.items[item]))
