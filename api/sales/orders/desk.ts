@@ -60,8 +60,8 @@ export interface Payment extends OfCustomer {
   bill?: number
   /** The voucher by hand that has written it off. */
   voucher?: number
-  /** The customer gets its advance back, so that it pays for nothing else. */
-  goesBack?: true
+  /** So much of its advance goes back to the customer, and pays for nothing else. */
+  goesBack?: number
   /** The day since which a part of it is free that had settled a bill before. */
   free?: string
   way: string

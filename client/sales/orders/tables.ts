@@ -95,9 +95,9 @@ const keep = ({ no }: Paid, next: () => unknown) =>
   saved(apiPost('/sales/payment/keep', { no }), { done: `${no} 留作货款`, next })
 
 /** The customer gets back what no receivable has taken. */
-function refund({ no, advance = 0, cus = '' }: Paid, next: () => unknown) {
+function refund({ no, advance = 0, goesBack = advance, cus = '' }: Paid, next: () => unknown) {
   const text = `${no} ${cus} 多收 ${yuan(advance)}，可以全部或部分退给客户。不退的，会抵客户下一笔货款`
-  askRefund(html`<p class="note">${text}</p>`, advance, PAY_WAYS, ({ amount, way }, box) =>
+  askRefund(html`<p class="note">${text}</p>`, goesBack, PAY_WAYS, ({ amount, way }, box) =>
     saved(apiPost('/sales/payment/refund', { no, amount, way, seen: { advance } }), {
       done: `已登记退款 ${yuan(amount)}`,
       next,

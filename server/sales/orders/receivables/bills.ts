@@ -17,7 +17,8 @@ import { changeEarned } from '../chain/store'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
 import { awaitGoods } from './invoices'
-import { giveBack, payAnew, payEarlier, payInstead, useAdvances } from './receipts'
+import { loseLess, payInstead } from './receipts'
+import { billedOn, payBills } from './settling'
 
 /**
  * Bills a delivery. The books have it on the day of the bill, too, unless another `date` is given. `rest`
@@ -141,21 +142,14 @@ export async function changeBill(
   after: Bill | undefined,
   day?: string,
 ) {
-  const payer = before?.party
   const typed = after ? after.received - after.receipted : 0
-  const isOther = !after || (payer && payer !== after.party)
-  const paid = isOther ? 0 : Math.min(after.receipted, after.amount - typed)
+  const isTheirs = after && (!before?.party || before.party === after.party)
+  const paid = isTheirs ? Math.min((before ?? after).receipted, after.amount - typed) : 0
+  const since = day ?? (before ? dayText() : billedOn(after!))
+  if (before) await loseLess(change, before, before.receipted - paid, since)
   await replaceBill(change, before, after && { ...after, received: typed + paid, receipted: paid })
-  const since = before && (day ?? dayText())
-  if (payer && before.receipted > paid) {
-    await giveBack(change, before, before.receipted - paid, day)
-    if (day) await payEarlier(change, payer)
-    await useAdvances(change, payer, since)
-  }
-  if (!after) return
-  const { id, party, amount } = after
-  if (before) await payAnew(change, { party, settled: { [id]: amount } }, since)
-  else await useAdvances(change, party)
+  const payers = new Map([before, after].flatMap((bill) => (bill ? [[bill.party, bill.customer]] : [])))
+  for (const [party = '', cus = ''] of payers) await payBills(change, { party, cus }, since, before)
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
@@ -172,5 +166,5 @@ export async function takeOverBills(change: InCompany, { id, name: own }: Pick<C
   )
   for (const bill of bills) await replaceBill(change, bill, { ...bill, party: id })
   await addToTotals(change, id, { back: sum(payments.filter(isPaid), ({ amount }) => amount) })
-  await useAdvances(change, id)
+  await payBills(change, { party: id, cus: own }, dayText())
 }

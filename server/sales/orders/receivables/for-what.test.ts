@@ -265,6 +265,30 @@ test('what is paid for goods that hadn’t come back after all isn’t waiting f
   expect(await standing()).toEqual([0, 0, 0])
 })
 
+test('only what goes back to a customer waits for that, and the rest of the payment settles their other bills', async () => {
+  const { post, get, stocked, customer } = await openBooks(app, 7863)
+  const sku = await stocked('点胶机', 3)
+  const party = await customer('天工汽配')
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 3, price: 1000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const paid = { party, amount: 3000, way: '银行转账', at: '', note: order, confirmed: true }
+  const { no } = await post('/sales/payment/save', paid)
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 2, qty: '2 台', amount: 2000 }
+  await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  const twins = { [`rest ${order}`]: 'same' }
+  await post('/so/deliver', { order_id, close: true, goods: [], confirmed: true, twins })
+  const [{ id }] = (await get('/ar/list')).list
+  const texts = { received: '', order_no: '安装费', invoice_no: '', bill_date: '', due_date: '' }
+  await post('/ar/save', { customer: '天工汽配', amount: 500, ...texts })
+  await post('/ar/save', { id, was: { amount: 2000 }, now: { amount: 1800 } })
+  expect(await get('/ar/list')).toMatchObject({ refunds: [{ no, goesBack: 1000 }], sum: { bal: 300 } })
+  await post('/sales/payment/refund', { no, amount: 400, way: '银行转账' })
+  expect(await get('/ar/list')).toMatchObject({ refunds: [{ no, goesBack: 600 }], sum: { bal: 300 } })
+  await post('/sales/payment/keep', { no })
+  expect(await get('/ar/list')).toMatchObject({ refunds: [], advance: 300, sum: { bal: 0 } })
+})
+
 test('the stages of an order that were entered before it left are its bill, and nobody is asked about them', async () => {
   const { post, get, stocked, customer } = await openBooks(app, 7862)
   const sku = await stocked('点胶机', 3)

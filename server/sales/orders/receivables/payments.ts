@@ -1,6 +1,6 @@
 /** A customer's payment. It settles the bills of the orders that its note names, or else what was due first. */
 import { round, roundedYuan, toYuan, yuan } from '../../../../api/money'
-import { exceeds } from '../../../../api/purchasing/amounts'
+import { exceeds, rest } from '../../../../api/purchasing/amounts'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../../api/sales/orders/duties'
@@ -12,7 +12,8 @@ import { postRefund, receiptKey } from '../../../finance/ledger/receipt-vouchers
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { receivablesOf } from './bill-rows'
-import { bookPayment, newNumber, partyOf, paymentOf, takeBackPayment, useAdvances } from './receipts'
+import { bookPayment, newNumber, partyOf, paymentOf, takeBackPayment } from './receipts'
+import { payBills } from './settling'
 import { addToTotals, customerOf, PAYMENTS } from '../records'
 
 export const payments: Endpoints<
@@ -59,7 +60,7 @@ export const payments: Endpoints<
       const { goesBack: _, ...payment } = await paymentOf(change, change.body.no)
       await PAYMENTS.put(change, payment)
       await settleNoticesOf(change, '应收', payment.no)
-      await useAdvances(change, payment.party)
+      await payBills(change, payment, dayText())
       await audit(change, '预收款留用', `${payment.no} ${payment.cus} ${yuan(payment.advance)}`)
     },
   },
@@ -73,16 +74,25 @@ export const payments: Endpoints<
     },
     async run(change) {
       const { no, amount, way } = change.body
-      const { goesBack, ...payment } = await paymentOf(change, no)
-      const { party, cus, advance } = payment
+      const payment = await paymentOf(change, no)
+      const { party, cus, advance, goesBack = 0 } = payment
       if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
       if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-      const left = round(advance - amount)
-      await PAYMENTS.put(change, { ...payment, advance: left, goesBack: left ? goesBack : undefined })
+      const waits = rest(goesBack, amount)
+      await PAYMENTS.put(change, {
+        ...payment,
+        advance: round(advance - amount),
+        goesBack: waits || undefined,
+      })
       await settleNoticesOf(change, '应收', no)
       const refund = await newNumber(change)
       const paid = { party, cus, amount: -amount, advance: 0, way, at: dayOf(change) }
-      const told = { by: change.session.name, note: `退款 ${no}`, refunds: no, goesBack }
+      const told = {
+        by: change.session.name,
+        note: `退款 ${no}`,
+        refunds: no,
+        goesBack: round(goesBack - waits) || undefined,
+      }
       await PAYMENTS.put(change, { ...paid, ...told, no: refund })
       await addToTotals(change, party, { back: -amount })
       const head = { key: receiptKey(refund), summary: `退款 ${refund} ${cus}`, party: partyOf(payment) }
