@@ -182,7 +182,7 @@ function editStore(held?: Branch) {
   })
   sheet(held ? '编辑门店' : '新增门店', () =>
     store.view('保存', () =>
-      saved(apiPost('/store/save', store.body(held && { id: held.id })), { done: '已保存', next: redraw }),
+      saved(apiPost('/store/save', store.body(held && { id: held.id })), { done: '已保存' }),
     ),
   )
 }

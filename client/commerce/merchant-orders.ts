@@ -42,7 +42,7 @@ export function statusButtons<Status extends string>(
 
 /** Goes on even after a refusal: somebody else may have changed the record or deleted it, and the user has to see that. */
 export const saveAndShow = (request: Promise<Reply>, telling: { alert?: true; failed?: string } = {}) =>
-  saved(request, { ...telling, next: redraw, refused: redraw })
+  saved(request, { ...telling, refused: redraw })
 
 export async function deleteAfter(question: string, request: () => Promise<Reply>) {
   if (await ask(question)) await saveAndShow(request())
@@ -84,7 +84,7 @@ export function askWhatCameBack(
       const returned = lines.flatMap(({ id }) => (back[id] ? { id, qty: back[id] } : []))
       if (!returned.length) return toast('请填写退回数量', false)
       const request = send({ lines: returned, refund })
-      await saved(request, { done: '已退货，营业额已更正', next: redraw, refused: redraw })
+      await saved(request, { done: '已退货，营业额已更正', refused: redraw })
     }),
   ])
 }

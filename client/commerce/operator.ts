@@ -6,7 +6,6 @@ import { tabs } from '../kit/choices'
 import { kpi, kpis, tag, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
 import { callout, card, facts, dotted } from '../kit/page'
-import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
 
@@ -26,7 +25,7 @@ export function vISV() {
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
     content([overview, merchants, orders], { draw }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
-        saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存', next: redraw }),
+        saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存' }),
       )
       const contents = {
         merch: rows(merchants.list, merchantRow, '还没有商户'),

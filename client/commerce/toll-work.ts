@@ -121,11 +121,7 @@ async function addOrder() {
   })
   const save = ({ in_qty = 0, price = 0, due_date, ...texts }: typeof order.draft) => {
     const body = { ...texts, in_qty, price, in_date: dayText(), due_date: due_date || null }
-    return saved(apiPost('/oem/orders', body), {
-      alert: true,
-      done: ({ order_no }) => `已创建：${order_no}`,
-      next: redraw,
-    })
+    return saved(apiPost('/oem/orders', body), { alert: true, done: ({ order_no }) => `已创建：${order_no}` })
   }
   sheet('新来料登记', () =>
     order.view('登记', save, {
@@ -168,7 +164,6 @@ function noteProgress(order: TollOrder) {
       (values) =>
         saved(apiPost('/oem/orders/update', { id, ...editOf(order, values) }), {
           failed: '更新失败',
-          next: redraw,
           refused: () => (box.leave(), redraw()),
         }),
       {

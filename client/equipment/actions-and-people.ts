@@ -9,14 +9,12 @@ import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/session/user'
-import { here, redraw } from '../shell/routing/routing'
+import { redraw } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
-export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {
-  await here(saved(request, { alert: true, done }))
-  await redraw()
-}
+export const act = <Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) =>
+  saved(request, { alert: true, done, refused: redraw })
 
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const

@@ -15,7 +15,7 @@ import { workingEmployees, type Employee, EMPLOYEES, syncEmployees } from '../or
 import { DEPTS, isDescendant } from '../org/departments/departments'
 import { myRecord } from '../org/people/myself'
 import { myUser, holder, may } from '../shell/session/user'
-import { redraw, backTo } from '../shell/routing/routing'
+import { backTo } from '../shell/routing/routing'
 import './hr.css'
 
 export const backToHr = () => backTo('返回智能人事', 'vHr')
@@ -87,7 +87,7 @@ export function verdictButtons(
   if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !holder().owner)) return undefined
   const no = 'no' in request ? request.no : request.id
   const decide = (ok: boolean) =>
-    saved(apiPost(road, { no, ok }), { alert: true, done: ({ st }) => told(st), next: redraw })
+    saved(apiPost(road, { no, ok }), { alert: true, done: ({ st }) => told(st) })
   return decision(['驳回', () => decide(false)], ['通过', () => decide(true)], 'small')
 }
 

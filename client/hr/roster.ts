@@ -16,7 +16,7 @@ import { begunBy, may, state } from '../shell/session/user'
 import { mirror } from '../shell/requests/mirrors'
 import { ready, saved } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
-import { backTo, drawPage, redraw, to } from '../shell/routing/routing'
+import { backTo, drawPage, to } from '../shell/routing/routing'
 import { onReload } from '../shell/storage/lists'
 import { distinct, figure } from './employees-in-sight'
 import { shiftColour } from './todays-shift'
@@ -98,14 +98,14 @@ async function vRosterNew() {
       entry.view('保存排班', ({ who, ...shift }) => {
         const chosen = workingEmployees().find((each) => nameOf(each) === who)
         const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
-        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班', next: redraw })
+        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班' })
       }),
     { as: 'box' },
   )
 }
 
 async function deleteShift({ id }: Shift) {
-  if (await ask('删除该排班？')) await saved(apiPost('/hr/shift/del', { id }), { next: redraw })
+  if (await ask('删除该排班？')) await saved(apiPost('/hr/shift/del', { id }))
 }
 
 export async function vMyRoster() {

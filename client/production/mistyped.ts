@@ -13,7 +13,7 @@ import { fmt } from '../kit/records'
 import { field, form } from '../kit/form'
 import { myUser, may } from '../shell/session/user'
 import { apiPost } from '../shell/requests/rest'
-import { here, show, redraw } from '../shell/routing/routing'
+import { here, show } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 import { takeBack } from '../shell/requests/taking-back'
 import { loadWorkers, reporterChoices } from './floor/people'
@@ -48,7 +48,6 @@ export async function correctReport(log: Logged) {
         const isDone = right || hours || (!qty && (who || day))
         return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
           done: isDone ? '已更正' : '已撤回',
-          next: redraw,
         })
       }),
     { as: 'box' },
@@ -62,14 +61,14 @@ export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shif
   const right = typedNumber(answer)
   if (!answer.trim() || !(right >= 0)) return say('请输入有效数量')
   const edit = editOf({ outQty }, { outQty: right })
-  return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: redraw })
+  return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正' })
 }
 
 function correction(log: Logged) {
   const record = takenBackWith(log)
   if (record === 'none') return nothing
   if (record === 'segment')
-    return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), redraw, ` ${log.no} ${log.step}`)
+    return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), ` ${log.no} ${log.step}`)
   return link('撤回', () => (record === 'goods' ? leadToGoods() : correctReport(log)))
 }
 
@@ -91,6 +90,6 @@ export const UNDO_COLUMN: [heading: string, cell: (log: ProcessLog) => View, is:
 
 /** For a worker's report, which may still wait for its confirmation. */
 export function undoReport({ id, mayWithdraw, log }: ListedReport) {
-  if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), redraw, '这条报工')
+  if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), '这条报工')
   return log ? correction(log) : nothing
 }

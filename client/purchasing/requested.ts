@@ -7,7 +7,7 @@ import { actions, button, callout, type View } from '../kit/page'
 import { ifMay, may } from '../shell/session/user'
 import { rowOf } from '../shell/requests/mirrors'
 import { apiPost } from '../shell/requests/rest'
-import { here, redraw, to } from '../shell/routing/routing'
+import { here, to } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 
 /** What of the document is still to be ordered, and how. */
@@ -15,7 +15,7 @@ export async function orderingOf({ no, st, template }: ApprovalDocument): Promis
   if (template !== 'purchase' || !stateOf(st).passed || !BUYERS.every(may)) return nothing
   const { ok, data: request } = await here(rowOf('requestedPurchases', no))
   if (!ok || !request) return nothing
-  const done = () => saved(apiPost('/pur/request/done', { no }), { done: '已从待办中移除', next: redraw })
+  const done = () => saved(apiPost('/pur/request/done', { no }), { done: '已从待办中移除' })
   return [
     callout(['待下单', ...request.goods.map(goodsText)].join('\n'), 'amber'),
     ifMay(BUYING, actions(button('不用再下单', done), button('📑 新建采购单', to('vPoNew'), 'main'))),

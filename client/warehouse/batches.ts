@@ -152,7 +152,6 @@ async function receiveForm(known: { newest: number }) {
         saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
           done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
           failed: '入库失败',
-          next: redraw,
         }),
       ),
     { id: 'batch' },

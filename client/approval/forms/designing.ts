@@ -6,7 +6,7 @@ import { loadEmployees } from '../../org/people/choices'
 import { loadLists } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { settled } from '../../shell/requests/rest'
-import { screenNow, show } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { device, personalKey } from '../../shell/storage/device'
 import { APPROVAL_PERM, FLOWS, TEMPLATES, isFlowAdmin } from './records'
 import './forms.css'
@@ -37,10 +37,8 @@ export async function saveDesign<Data>(
   done: string | ((data: Data) => string),
   next: (ok: boolean) => unknown,
 ) {
-  const stillShown = screenNow()
   const loaded = settled(request).then(async (reply) => (await loadLists(...DESIGN_LISTS), reply))
-  const ok = await saved(loaded, { done, alert: true })
-  if (stillShown()) await next(ok)
+  await saved(loaded, { alert: true, done, next: () => next(true), refused: () => next(false) })
 }
 
 let isKept = true

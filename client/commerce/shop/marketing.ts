@@ -102,7 +102,7 @@ function addCoupon() {
     coupon.view('保存', ({ threshold, amount, discount, end_date, ...values }) => {
       const terms = isFull() ? { threshold, amount, discount: 1 } : { threshold: 0, amount: 0, discount }
       const body = { ...values, ...terms, end_date: end_date || null, site_id: office.shop?.id }
-      return saved(apiPost('/shop/admin/coupon/save', body), { done: '已保存', next: redraw })
+      return saved(apiPost('/shop/admin/coupon/save', body), { done: '已保存' })
     }),
   )
 }
@@ -127,8 +127,7 @@ const stars = (rating: number) => tinted('★'.repeat(Math.min(5, Math.round(rat
 function reviewRow({ id, name, rating, content, reply, d }: Review) {
   const answerReview = async () => {
     const reply = await askText('回复内容')
-    if (reply !== null)
-      await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, next: redraw })
+    if (reply !== null) await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true })
   }
   return row({
     title: name || '匿名',

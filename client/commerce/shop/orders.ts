@@ -91,7 +91,7 @@ function orderRow(order: ShopOrder, current: Shop) {
           savedAfterAsking(
             (confirmed) =>
               apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
-            { next: redraw, refused: redraw },
+            { refused: redraw },
           ),
         otype === '到店自取' ? '配送中' : undefined,
       ),

@@ -89,7 +89,7 @@ function editor(profile: CompanyProfile) {
       if (!verifyEnabled) return say('企业资料已保存').then(redraw)
       const papers = { bizLicenseImg: license || undefined, authLetterImg: letter || undefined }
       const done = '已提交认证，请等待厂家审核'
-      return saved(apiPost('/company/verify', papers), { alert: true, done, next: redraw })
+      return saved(apiPost('/company/verify', papers), { alert: true, done })
     })
 
   const details = entries.fields(

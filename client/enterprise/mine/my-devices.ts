@@ -8,7 +8,7 @@ import { tag, row, rows } from '../../kit/records'
 import { saved, service } from '../../shell/requests/service'
 import { deviceId, deviceType } from '../../shell/platform/identity'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { show, redraw } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 
 const KINDS: Record<string, [icon: string, name: string]> = {
   phone: ['📱', '手机'],
@@ -56,13 +56,12 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice) {
 
 export async function signOutDevice(id: string) {
   if (!(await ask('确定让该设备下线？'))) return
-  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: redraw })
+  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线' })
 }
 
 export async function signOutOthers() {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
   await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
     done: ({ kicked }) => `已下线 ${kicked} 台`,
-    next: redraw,
   })
 }

@@ -37,7 +37,7 @@ export function vRealname() {
       return [
         record.remark ? callout(`上次认证未通过：${record.remark}`, 'red') : nothing,
         callout('尚未实名认证，认证后可加好友、聊天，账号更安全', 'amber'),
-        panel(claim.view('提交认证', (values) => submit(values, redraw))),
+        panel(claim.view('提交认证', submit)),
         html`<p class="note">信息仅用于身份核验，加密存储，不对外展示。提交后进入审核，由平台人工核验。</p>`,
       ]
     },
@@ -50,8 +50,8 @@ const claimForm = (name: string) =>
     idno: field.text('身份证号（18 位）', { required: '请填写身份证号', max: 18, secret: true }),
   })
 
-const submit = (claim: { name: string; idno: string }, next: () => unknown) =>
-  saved(apiPost('/me/realname', claim), { alert: true, failed: '认证失败', next })
+const submit = (claim: { name: string; idno: string }) =>
+  saved(apiPost('/me/realname', claim), { alert: true, failed: '认证失败' })
 
 function pending({ name }: RealName) {
   return html`<section id="rnPending" class="card empty">

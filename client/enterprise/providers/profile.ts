@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { button, callout, card, facts, notes, dotted } from '../../kit/page'
 import { tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
-import { redraw, show } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, sizeFields } from './details'
@@ -41,7 +41,7 @@ export function agProfilePage() {
         owner_name: field.text('负责人姓名', { value: profile.owner_name }),
         ...sizeFields(profile),
       })
-      const saying = { alert: true, done: '档案已保存', next: redraw }
+      const saying = { alert: true, done: '档案已保存' }
       const save = () =>
         entries.submit(() => saved(sellerPost('/agent/profile/save', entries.edit(asTexts)), saying))
       return [

@@ -7,7 +7,7 @@ import { button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { drawPage, show, redraw } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { sellerGet, sellerPost } from './session'
 
@@ -21,22 +21,19 @@ export function agStaffPage() {
       callout(
         `员工不必加入企业，打开下面的链接、用自己的账号登录，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码：\n${staffLink()}`,
       ),
-      rows(staff, (each) => staffRow(each, redraw), '还没有员工，点下方添加'),
+      rows(staff, staffRow, '还没有员工，点下方添加'),
       button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
     ],
   })
 }
 
-function staffRow(
-  { id, name, status, account, phone, code, lead_cnt, deal_cnt, deal_amt }: Staff,
-  next: () => unknown,
-) {
-  const saying = { alert: true, next }
+function staffRow({ id, name, status, account, phone, code, lead_cnt, deal_cnt, deal_amt }: Staff) {
   const isActive = status === 1
-  const toggle = () => saved(sellerPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), saying)
+  const toggle = () =>
+    saved(sellerPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), { alert: true })
   const remove = async () =>
     (await ask('确认删除该员工？删除后其账号将无法登录（客户记录保留）')) &&
-    saved(sellerPost('/agent/staff/del', { id }), saying)
+    saved(sellerPost('/agent/staff/del', { id }), { alert: true })
   return row({
     title: name,
     mark: isActive ? tag('正常', 'blue') : tag('已停用'),

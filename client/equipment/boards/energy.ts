@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { made, worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, redraw } from '../../shell/routing/routing'
+import { backTo } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { bars, RECORDING, small } from '../actions-and-people'
@@ -76,7 +76,7 @@ function boardContent({ days, price, total, by_op, trend, meters, manual }: Ener
                 each.mayUndo &&
                 ifMay(
                   RECORDING,
-                  takeBack(() => apiPost('/energy/undo', { id: each.id }), redraw),
+                  takeBack(() => apiPost('/energy/undo', { id: each.id })),
                 ),
             }),
           ),
@@ -108,10 +108,7 @@ function enterReading(meters: readonly string[]) {
   })
   sheet('⚡ 抄表录入', () =>
     reading.view('保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
-      saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), {
-        done: '已保存',
-        next: redraw,
-      }),
+      saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), { done: '已保存' }),
     ),
   )
 }

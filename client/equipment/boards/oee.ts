@@ -14,7 +14,7 @@ import { leading } from '../../shell/words/hints'
 import { made, worded } from '../../shell/words/industry-words'
 import { ready, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, redraw } from '../../shell/routing/routing'
+import { backTo } from '../../shell/routing/routing'
 import { takeBack } from '../../shell/requests/taking-back'
 import { gradeOf } from '../devices/figures'
 import { DEVICES } from '../devices/records'
@@ -117,7 +117,7 @@ function downtimeRow(record: OeeBoard['manual'][number]) {
     text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
     end: ifMay(
       record.filedBy === myUser().id ? RECORDING : { role: 'manager', ...RECORDING },
-      takeBack(() => apiPost('/oee/undo', { id }), redraw, ` ${machine} ${shortDay(date)} 的停机记录`),
+      takeBack(() => apiPost('/oee/undo', { id }), ` ${machine} ${shortDay(date)} 的停机记录`),
     ),
   })
 }
@@ -143,10 +143,7 @@ async function enterDay(plant: readonly Amount[]) {
   })
   sheet('📈 设备停机录入', () =>
     record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
-      saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), {
-        done: '已保存',
-        next: redraw,
-      }),
+      saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), { done: '已保存' }),
     ),
   )
 }

@@ -15,7 +15,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { MANAGING, TO_TASKS } from './patrol-places'
 
 const PATROL_POINTS = mirror('patrolPoints')
@@ -42,7 +42,7 @@ export async function vInspectPlan() {
 }
 
 function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: PatrolPoint) {
-  const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }), { next: redraw })
+  const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }))
   return row({
     title: point,
     text: [
@@ -199,25 +199,17 @@ function typeCard(type: PatrolForm) {
 async function addForm() {
   const name = (await askText('新巡检单类型名称：', '如 环保巡检'))?.trim()
   if (!name) return
-  await saved(apiPost('/patrol/form/add', { name }), {
-    alert: true,
-    done: `已新增类型：${name}`,
-    next: redraw,
-  })
+  await saved(apiPost('/patrol/form/add', { name }), { alert: true, done: `已新增类型：${name}` })
 }
 
 async function addCheck({ id }: PatrolForm) {
   const item = (await askText('新增检查项：'))?.trim()
-  if (item) await saved(apiPost('/patrol/form/item', { id, item }), { next: redraw })
+  if (item) await saved(apiPost('/patrol/form/item', { id, item }))
 }
 
 function deleteForm({ id, name }: PatrolForm) {
   const deleteConfirmed = () =>
-    saved(apiPost('/patrol/form/del', { id }), {
-      alert: true,
-      done: `已删除类型：${name}`,
-      next: redraw,
-    })
+    saved(apiPost('/patrol/form/del', { id }), { alert: true, done: `已删除类型：${name}` })
   menu(html`确定删除巡检类型「${name}」？<br /><small>已使用该类型的巡检点不受影响</small>`, [
     ['确认删除', deleteConfirmed, 'danger'],
   ])

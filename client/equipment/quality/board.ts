@@ -108,7 +108,7 @@ function samplingRow(sampling: QualityBoard['manual'][number]) {
       mayUndo &&
       ifMay(
         'qc.edit',
-        takeBack(() => apiPost('/aiqc/undo', { id }), redraw),
+        takeBack(() => apiPost('/aiqc/undo', { id })),
       ),
   })
 }
@@ -124,7 +124,7 @@ function enterSampling() {
   })
   sheet('🔍 抽检录入', () =>
     entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
-      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存', next: redraw }),
+      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存' }),
     ),
   )
 }

@@ -96,7 +96,7 @@ function judge(order: InspectionOrder) {
           defect_type: defect ?? '',
           note,
         }),
-        { done: (reply) => `检验完成：${reply.result}`, next: redraw },
+        { done: (reply) => `检验完成：${reply.result}` },
       ),
     )
   sheet(
@@ -115,6 +115,7 @@ function judge(order: InspectionOrder) {
             'qc.edit',
             takeBack(
               () => apiPost('/qc/insp/undo', { id }),
+              undefined,
               () => (box.close(), redraw()),
             ),
           )

@@ -19,7 +19,7 @@ import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, to, redraw } from '../../shell/routing/routing'
+import { backTo, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { choices } from './lines-and-choices'
 
@@ -98,7 +98,6 @@ function editor({ config, diff }: Loaded, draw: () => void) {
         const now = { industry: chosenIndustry(), ...picked, ...rates, energy_price }
         return saved(apiPost('/cost/config', { ...settings.edit<ConfigFields>(config, now), from }), {
           done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
-          next: redraw,
         })
       },
     )
@@ -109,7 +108,6 @@ function editor({ config, diff }: Loaded, draw: () => void) {
     await saved(apiPost('/cost/config/apply-preset', { industry: chosenIndustry() }), {
       done: `已套用${label}推荐配置`,
       failed: '套用失败',
-      next: redraw,
     })
   }
 

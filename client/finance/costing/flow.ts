@@ -11,7 +11,7 @@ import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/records'
 import { FULL_COST } from '../../production/orders/fields-and-marks'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, goBack, to, redraw } from '../../shell/routing/routing'
+import { backTo, goBack, to } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { consumeOnlyTag, line, stepRating } from './lines-and-choices'
@@ -39,7 +39,7 @@ export function vOpFlow(wo_no: string) {
       const last = segs.findLast(({ done }) => done)
       const mistyped =
         undo && may('mes.edit')
-          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), redraw, `段${last?.seg_no}的报工`)
+          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), `段${last?.seg_no}的报工`)
           : nothing
       const cards = segs.map((segment) =>
         segmentCard(

@@ -6,7 +6,6 @@ import { round } from '../../../api/money'
 import { callout, note, notes, type View, toast, facts } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'
 
@@ -83,7 +82,6 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
       done: ({ meters, kwh, seg_cost }) =>
         `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
       failed: '报工失败',
-      next: redraw,
     })
   }
 

@@ -214,7 +214,7 @@ async function finish(wizard: Wizard) {
   toast('正在创建…')
   const now = { ...config, industry, ...adviceOf(industry), ...settings, wip_method: 'none' as const }
   const edit = edits.edit<ConfigFields>(config, now)
-  if (!(await saved(apiPost('/cost/config', edit), { failed: '配置保存失败' }))) return
+  if (!(await saved(apiPost('/cost/config', edit), { failed: '配置保存失败', stays: true }))) return
   const created = { rev: wizard.rev, line, ops: stepsOf(ops, line, settings.meter_unit) }
   const next = ({ rev }: { rev: number }) => (wizard.rev = rev)
   if (!(await saved(apiPost('/cost/wizard/line', created), { failed: '产线创建失败', next }))) return

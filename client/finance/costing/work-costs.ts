@@ -73,7 +73,6 @@ function recalculateAll(show: (progress: string) => void) {
   return saved(postWithKey(newKey(), '/cost/wo/calc', undefined), {
     done: ({ count }) => `已核算 ${count} 个工单`,
     failed: '核算失败',
-    next: redraw,
   }).finally(() => {
     isRunning = false
     clearInterval(asking)

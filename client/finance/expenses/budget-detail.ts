@@ -118,6 +118,5 @@ async function changeBudget({ id, dept, item, budget }: BudgetBook['budgets'][0]
   if (!(amt > 0)) return toast('请输入有效金额', false)
   await saved(apiPost('/expense/budget/adjust', { id, ...editOf({ budget }, { budget: amt }) }), {
     done: (now) => `预算已调整为 ${yuan(now.budget)}`,
-    next: redraw,
   })
 }

@@ -53,13 +53,12 @@ export function alertSet(setting: AlertSetting) {
   async function toggleAlert(enabled: boolean) {
     const edit = editOf({ enabled: stored.enabled }, { enabled })
     stored = { ...stored, enabled }
-    if (!(await saved(apiPost('/expense/alert', edit), { next: redraw })))
-      stored = { ...stored, enabled: !enabled }
+    if (!(await saved(apiPost('/expense/alert', edit)))) stored = { ...stored, enabled: !enabled }
     entry.set(stored)
   }
   formBox('预算预警设置', entry, '保存', ({ threshold }) => {
     const edit = entry.edit(({ threshold }) => ({ threshold }))
-    return saved(apiPost('/expense/alert', edit), { done: `预警阈值已设为 ${threshold}%`, next: redraw })
+    return saved(apiPost('/expense/alert', edit), { done: `预警阈值已设为 ${threshold}%` })
   })
 }
 
@@ -96,7 +95,6 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
     (values) =>
       saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: { rest: balance } }), {
         done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
-        next: redraw,
       }),
     {
       above: note(html`${item} · ${fromM} 月可用结余 ${toned(yuan(balance), 'green')}`),
@@ -108,6 +106,6 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
 export function undoCarry({ id, item, fromM, toM, amt }: Carry) {
   const text = `将撤回「${item}」${fromM} 月 → ${toM} 月 的 ${yuan(amt)} 结转。\n撤回后额度回到源月份。`
   myConfirm('撤回结转', text, '确认撤回', async () => {
-    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转', next: redraw, refused: redraw })
+    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转', refused: redraw })
   })
 }

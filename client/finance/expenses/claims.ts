@@ -100,7 +100,6 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
 async function decideClaim(no: string, act: 'pass' | 'reject') {
   await saved(apiPost('/expense/claim/decide', { no, act }), {
     done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
-    next: redraw,
     refused: redraw,
   })
 }
@@ -115,10 +114,7 @@ async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'i
   })
   sheet(`更正 ${no}`, () =>
     right.view('保存', (place) =>
-      saved(apiPost('/expense/claim/correct', { no, ...place }), {
-        done: '已更正，预算和凭证已随之调整',
-        next: redraw,
-      }),
+      saved(apiPost('/expense/claim/correct', { no, ...place }), { done: '已更正，预算和凭证已随之调整' }),
     ),
   )
 }

@@ -63,7 +63,7 @@ function addItem() {
     budget: field.number('初始年度预算（可留空）', { hint: '0', min: 0, when: () => may(BUDGET_KEEPING) }),
   })
   formBox('新增费用科目', entry, '保存', ({ name, budget = 0 }) =>
-    saved(apiPost('/expense/item/add', { name, budget }), { done: `已新增科目「${name}」`, next: redraw }),
+    saved(apiPost('/expense/item/add', { name, budget }), { done: `已新增科目「${name}」` }),
   )
 }
 
@@ -72,7 +72,7 @@ function renameItem(name: string) {
   const rename = ({ to }: { to: string }): unknown =>
     to === name
       ? box.close()
-      : saved(apiPost('/expense/item/rename', { name, to }), { done: `已重命名为「${to}」`, next: redraw })
+      : saved(apiPost('/expense/item/rename', { name, to }), { done: `已重命名为「${to}」` })
   const box = formBox('重命名科目', entry, '保存', rename, { above: facts(['原名', name]) })
 }
 
@@ -82,7 +82,6 @@ function deleteItem(item: ItemStats) {
   const remove = async () => {
     await saved(apiPost('/expense/item/del', { name, withData }), {
       done: withData ? `科目「${name}」已删除` : '已删除',
-      next: redraw,
       refused: redraw,
     })
   }

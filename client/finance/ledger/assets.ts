@@ -13,7 +13,6 @@ import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
-import { redraw } from '../../shell/routing/routing'
 import { loaded, saved, service, together } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { depreciate } from './depreciation'
@@ -155,7 +154,6 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
   const save = () =>
     saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
       done: ({ code, corrected }) => `已保存 ${code}${corrected ? `，并更正了 ${corrected} 个月的折旧` : ''}`,
-      next: redraw,
     })
 
   async function remove({ id, acc_dep, origin_value }: Asset) {
@@ -163,7 +161,7 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
       ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请到「数据体检」补记清理凭证。\n`
       : '购入已经记账的，请到「数据体检」补记清理凭证。\n'
     if (await ask(`${left}删除后不可恢复，确定？`))
-      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', next: redraw })
+      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除' })
   }
 
   sheet(
@@ -201,6 +199,5 @@ async function importMachines() {
   await saved(apiPost('/fin/asset/import-equip'), {
     done: ({ imported }) =>
       `导入 ${imported} 台设备${imported ? '' : '：产线上没有新设备，其他设备请点「新增资产」'}`,
-    next: redraw,
   })
 }

@@ -2,7 +2,6 @@
 import { ask } from '../../kit/dialogs'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { redraw } from '../../shell/routing/routing'
 import { bookPeriod, refusedIfIdle } from './book-period'
 
 export async function depreciate(period = bookPeriod()) {
@@ -10,6 +9,5 @@ export async function depreciate(period = bookPeriod()) {
   await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
     done: ({ count, amount, vno }) => `已计提 ${count} 项，合计 ¥${amount.toFixed(2)}，凭证 ${vno}`,
     failed: '计提失败',
-    next: redraw,
   })
 }

@@ -104,7 +104,7 @@ function settle(check: HealthCheck): unknown {
 
 async function billOpenings({ hint }: HealthCheck) {
   if (!(await ask(`${hint}。现在登记？\n到期日按客户的账期，可在「应收账款」里修改。`))) return
-  await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next: redraw })
+  await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收` })
 }
 
 async function bookTypedBills({ hint }: HealthCheck) {
@@ -112,14 +112,11 @@ async function bookTypedBills({ hint }: HealthCheck) {
     !(await ask(`${hint}。现在记账？\n每笔按开单日记入应收账款和主营业务收入。已手工记过账的，会先问一声。`))
   )
     return
-  await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收`, next: redraw })
+  await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收` })
 }
 
 function addSubjects() {
-  return saved(apiPost('/fin/subject/init'), {
-    done: ({ total }) => `科目已初始化，共 ${total} 个`,
-    next: redraw,
-  })
+  return saved(apiPost('/fin/subject/init'), { done: ({ total }) => `科目已初始化，共 ${total} 个` })
 }
 
 async function importOpenings() {

@@ -167,8 +167,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
   }
 
   async function remove({ id }: FinanceInvoice) {
-    if (await ask('删除这张发票？'))
-      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', next: redraw })
+    if (await ask('删除这张发票？')) await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除' })
   }
 
   const box = sheet(
@@ -205,6 +204,5 @@ async function verifyWaiting(ids: number[]) {
       return `查验完成 ${results.length} 张，${bad ? `${bad} 张异常` : '全部通过'}（本地校验）`
     },
     failed: '查验失败',
-    next: redraw,
   })
 }

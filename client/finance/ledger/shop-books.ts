@@ -57,7 +57,6 @@ export async function settleShops(): Promise<unknown> {
     chosen.view('生成凭证', (values) =>
       saved(apiPost('/fin/shops/settle', { ...values, seen: seenOf(shown, 'takings', 'costs') }), {
         done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '已另外记账，无需凭证'),
-        next: redraw,
         refused: () => (box.close(), settleShops()),
       }),
     ),

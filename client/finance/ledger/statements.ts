@@ -149,5 +149,5 @@ async function enterAmount(line: StatementLine, period: string) {
   const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
   const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
   // After a refusal, the statement shows what a colleague has entered.
-  await saved(request, { done: '已保存', next: redraw, refused: redraw })
+  await saved(request, { done: '已保存', refused: redraw })
 }

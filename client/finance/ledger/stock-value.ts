@@ -36,7 +36,6 @@ export async function settleStock(): Promise<unknown> {
   const post = (values: typeof chosen.draft, close: () => void) =>
     saved(apiPost('/fin/stock/settle', { rest: values.rest, seen: seenOf(shown, 'gap') }), {
       done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '各项相互抵消，无需凭证'),
-      next: redraw,
       refused: () => (close(), settleStock()),
     })
   return sheet('库存成本调整', (box) => [

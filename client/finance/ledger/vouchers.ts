@@ -15,7 +15,6 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { redraw } from '../../shell/routing/routing'
 import { amountText } from './book-period'
 
 type Line = { code?: SubjectCode; debit?: number; credit?: number }
@@ -109,12 +108,12 @@ function editVoucher(voucher: Voucher | undefined, period: string, proposed?: Pr
         `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`,
         ...lost.map((bill) => `核销应收 ${bill}`),
       ].join('\n')
-    return saved(request, { done, next: redraw })
+    return saved(request, { done })
   }
 
   async function remove({ id }: Voucher) {
     if (await ask('确定删除该凭证？删除后报表会重算。'))
-      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', next: redraw })
+      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除' })
   }
 
   sheet(

@@ -16,7 +16,7 @@ import { mirror, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show, to } from '../../shell/routing/routing'
 import { TEMPLATES } from '../../approval/forms/records'
 import {
   backToHr,
@@ -92,7 +92,6 @@ export async function vLeave() {
           saved(apiPost('/hr/leave/submit', values), {
             alert: true,
             done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
-            next: redraw,
           }),
         ),
       ),
@@ -159,7 +158,6 @@ async function correctDays({ no, name, days }: Leave) {
   if (!Number.isInteger(taken) || taken < 0 || taken >= days) return say(`请填写 0 到 ${days - 1} 的整数`)
   await saved(apiPost('/hr/leave/end', { no, days: taken }), {
     done: `已更正为 ${taken} 天，其余天数已退回额度`,
-    next: redraw,
   })
 }
 
@@ -182,11 +180,7 @@ export async function vQuotaMgr() {
         '/hr/leave/quota',
         edit.edit((days) => ofEachQuota((key) => days[key] ?? 0)),
       ),
-      {
-        alert: true,
-        done: '假期额度已保存',
-        next: redraw,
-      },
+      { alert: true, done: '假期额度已保存' },
     )
   const hint = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
   drawPage(

@@ -10,7 +10,7 @@ import { begunBy, may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw } from '../../shell/routing/routing'
+import { drawPage } from '../../shell/routing/routing'
 import { backToHr, employeeField, waitingTag } from '../employees-in-sight'
 
 const ARCHIVES = mirror('archives')
@@ -25,7 +25,7 @@ export async function vArchive() {
     use: field.text('用途', { hint: '如 社保办理 / 外部审核', max: 200 }),
   })
   const returnA = (no: string) =>
-    saved(apiPost('/hr/archive/return', { no }), { alert: true, done: '档案已归还登记', next: redraw })
+    saved(apiPost('/hr/archive/return', { no }), { alert: true, done: '档案已归还登记' })
   const lent = ARCHIVES.filter(({ st }) => st === '调出中').length
   drawPage(
     { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
@@ -36,7 +36,6 @@ export async function vArchive() {
           saved(apiPost('/hr/archive/lend', values), {
             alert: true,
             done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
-            next: redraw,
           }),
         ),
       ),

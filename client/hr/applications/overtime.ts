@@ -14,7 +14,7 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw } from '../../shell/routing/routing'
+import { drawPage } from '../../shell/routing/routing'
 import { backToHr, figure, mayCorrect, outcome, stateTag, verdictButtons } from '../employees-in-sight'
 
 const overtimeReach = reach()
@@ -75,7 +75,6 @@ function requestForm() {
       saved(apiPost('/hr/ot/submit', values), {
         alert: true,
         done: ({ no, date, hours }) => `加班申请已提交\n单号：${no}\n${date}　${hours} 小时`,
-        next: redraw,
       }),
     ),
   )
@@ -101,9 +100,7 @@ function correctOvertime({ no, name, date, hours }: Overtime) {
     hours: field.number('加班时长（小时）', { value: hours, min: 0, required: true, note: '没有加班的填 0' }),
   })
   sheet(`更正 ${name} 的加班`, () =>
-    right.view('保存', (values) =>
-      saved(apiPost('/hr/ot/correct', { no, ...values }), { done: '已更正', next: redraw }),
-    ),
+    right.view('保存', (values) => saved(apiPost('/hr/ot/correct', { no, ...values }), { done: '已更正' })),
   )
 }
 
@@ -116,7 +113,6 @@ function exchangeOvertime(credit: number) {
       alert: true,
       done: ({ quota, credit }) =>
         `已兑换 ${days} 天调休\n当前调休额度：${quota.comp.total} 天\n剩余可兑换：${credit} 小时`,
-      next: redraw,
     })
   return menu(
     twoLines(

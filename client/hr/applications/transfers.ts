@@ -14,7 +14,7 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import {
   backToHr,
   employeeField,
@@ -55,7 +55,7 @@ export async function vTransfer(emp?: string) {
       'hr.edit',
       panel(
         entry.view('提交调岗申请', (values) =>
-          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message, next: redraw }),
+          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message }),
         ),
       ),
     ),
@@ -68,11 +68,7 @@ export async function vTransfer(emp?: string) {
 /** What was agreed to is entered in the employee's record. */
 const inRecord = ({ no, emp }: Transfer) => [
   button('✏️ 修改档案', () => show('vEmpEdit', emp), 'small main'),
-  button(
-    '不用修改',
-    () => saved(apiPost('/hr/transfer/done', { no }), { done: '已从待办中移除', next: redraw }),
-    'small',
-  ),
+  button('不用修改', () => saved(apiPost('/hr/transfer/done', { no }), { done: '已从待办中移除' }), 'small'),
 ]
 
 function transferRow(transfer: Transfer) {

@@ -11,7 +11,7 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, to } from '../../shell/routing/routing'
+import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { mayCorrect, stateTag, verdictButtons, waitingAmong } from '../employees-in-sight'
 
 export async function vFixCard() {
@@ -30,7 +30,6 @@ export async function vFixCard() {
         saved(apiPost('/att/fix/submit', values), {
           alert: true,
           done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
-          next: redraw,
         }),
       ),
     ),
@@ -80,8 +79,6 @@ function correctCard({ id, name, date, period }: FixCard) {
     period: field.one('补卡时段', FIX_PERIODS, { value: period, required: true }),
   })
   sheet(`更正 ${name} 的补卡`, () =>
-    right.view('保存', (values) =>
-      saved(apiPost('/att/fix/correct', { id, ...values }), { done: '已更正', next: redraw }),
-    ),
+    right.view('保存', (values) => saved(apiPost('/att/fix/correct', { id, ...values }), { done: '已更正' })),
   )
 }

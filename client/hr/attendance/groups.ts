@@ -14,7 +14,7 @@ import { begunBy, ifMay } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, show } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { peopleField } from '../people-picker'
 import { backToHr } from '../employees-in-sight'
 import { locate, onMap, plant } from '../position'
@@ -39,7 +39,7 @@ export async function vAttGroup() {
 function groupCard(group: AttGroup, at: number) {
   const { id, name, rest, flex, place, range, users, late, latePen, absent, absentPen, on } = group
   const names = users.slice(0, 3).map((emp) => EMPLOYEES.find(({ no }) => no === emp)?.name ?? emp)
-  const switchGroup = () => saved(apiPost('/att/group/switch', { id, on: !on }), { next: redraw })
+  const switchGroup = () => saved(apiPost('/att/group/switch', { id, on: !on }))
   const lines = [
     `🕐 考勤时间：${group.in} - ${group.out}（午休 ${rest}${flex ? `，弹性 ${flex} 分钟` : ''}）`,
     `📍 考勤地点：${place}（范围 ${range} 米）`,

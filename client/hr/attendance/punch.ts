@@ -112,8 +112,11 @@ async function punch(group: Hours, out: boolean) {
       '❌ 无法获取当前位置，不能打卡\n请开启手机定位权限后重试\n或使用下方「🛵 外勤打卡」（需上传位置与现场照片）',
     )
   // A refusal is followed by a redraw too: the shift may have turned, or another device may have punched.
-  await here(saved(apiPost('/att/punch', { out, coord }), { alert: true, done: (lines) => lines.join('\n') }))
-  if (navigator.onLine) await redraw()
+  await saved(apiPost('/att/punch', { out, coord }), {
+    alert: true,
+    done: (lines) => lines.join('\n'),
+    refused: redraw,
+  })
 }
 
 function fieldCard(punches: FieldPunch[]) {

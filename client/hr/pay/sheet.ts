@@ -154,7 +154,6 @@ async function submitOne({ month, no, name, dept, ...slip }: Slip) {
     await saved(apiPost('/hr/pay/submit', { month, dept, no, note: '' }), {
       alert: true,
       done: (calculation) => `工资核算单已提交\n单号：${calculation.no}`,
-      next: redraw,
     })
 }
 
@@ -185,12 +184,11 @@ async function payAll(sheet: PaySheet) {
   const left = waiting.length - payable.length
   const question = `一键发放 ${payable.length} 人的工资条？\n合计实发 ${money(net)}${left ? `\n另有 ${left} 人的核算尚未通过或已有变动，本次不发放` : ''}`
   if (!(await ask(question))) return
-  const paid = {
+  await saved(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), {
     alert: true,
-    done: ({ count }: { count: number }) => `已发放 ${count} 人，员工将收到通知`,
-    next: redraw,
-  }
-  await saved(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), { ...paid, refused: redraw })
+    done: ({ count }) => `已发放 ${count} 人，员工将收到通知`,
+    refused: redraw,
+  })
 }
 
 async function payOne(sheet: PaySheet, slip: Slip) {
@@ -201,7 +199,6 @@ async function payOne(sheet: PaySheet, slip: Slip) {
     await saved(apiPost('/hr/pay/pay', { month, no, seen: { net } }), {
       alert: true,
       done: `已发放给 ${name}`,
-      next: redraw,
       refused: redraw,
     })
 }
@@ -211,7 +208,6 @@ async function takeBack({ month, no, name }: Payslip) {
     await saved(apiPost('/hr/pay/revoke', { month, no }), {
       alert: true,
       done: '已撤回\n钱已转账的，更正后重新发放时只补或扣回差额',
-      next: redraw,
     })
 }
 
@@ -221,7 +217,6 @@ async function recalculateTax(month: string) {
     alert: true,
     done: ({ count, change }) =>
       `已重算 ${count} 人个税\n合计变动 ${change >= 0 ? '+' : ''}${fmt(change)} 元`,
-    next: redraw,
   })
 }
 

@@ -132,9 +132,9 @@ export function checkinBlock(session_id: number, redraw: () => void) {
   }
 
   /** The list is loaded again after a refusal too, so that it shows the door that is really linked. */
-  async function linkDoor(door_id: number): Promise<void> {
-    await saved(apiPost('/meet/session/door', { session_id, door_id }), { done: '已保存' })
-    await load()
+  function linkDoor(door_id: number) {
+    const request = apiPost('/meet/session/door', { session_id, door_id })
+    return saved(request, { done: '已保存', next: load, refused: load })
   }
 
   const openCheckin = (on: 0 | 1) =>

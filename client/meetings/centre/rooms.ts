@@ -66,15 +66,12 @@ function roomCard(room: Room) {
 }
 
 export function addSampleRooms() {
-  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', next: redraw })
+  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室' })
 }
 
 async function deleteRoom(id: number) {
   if (!(await ask('删除这个会议室？相关预约不会删除'))) return
-  await savedAfterAsking((confirmed) => apiPost('/meet/room/del', { id, confirmed }), {
-    done: '已删除',
-    next: redraw,
-  })
+  await savedAfterAsking((confirmed) => apiPost('/meet/room/del', { id, confirmed }), { done: '已删除' })
 }
 
 const roomFields = (room?: Room) => ({
@@ -128,10 +125,7 @@ async function editRoom(room?: Room) {
       const { rows: _, columns: _c, need_approve, ...others } = typed
       return { ...others, need_approve: need_approve ? 1 : 0 }
     })
-    return saved(apiPost('/meet/room/save', body), {
-      done: '已保存',
-      next: () => (box.close(), redraw()),
-    })
+    return saved(apiPost('/meet/room/save', body), { done: '已保存', next: () => (box.close(), redraw()) })
   }
   const build = async () => {
     const size = await editor.complete('rows', 'columns')

@@ -146,14 +146,13 @@ function confirm(id: number) {
 
 function togglePin({ id, top, title }: Announcement) {
   const done = `${top ? '已取消置顶' : '已置顶'}：${title}`
-  return saved(apiPost('/ann/top', { id, on: !top }), { alert: true, done, next: redraw })
+  return saved(apiPost('/ann/top', { id, on: !top }), { alert: true, done })
 }
 
 function publishNow(id: number) {
   return saved(apiPost('/ann/publish', { id }), {
     alert: true,
     done: ({ told }) => `已立即发布并推送 ${told} 人`,
-    next: redraw,
   })
 }
 
@@ -161,7 +160,7 @@ async function reschedule({ id, when: before = '' }: Announcement) {
   const when = await askText('修改定时发布时间（格式 2026-12-01T09:00）', before.replace(' ', 'T'))
   if (when === null) return
   const done = `已改为定时发布：${timeShown(when)}`
-  await saved(apiPost('/ann/reschedule', { id, when }), { alert: true, done, next: redraw })
+  await saved(apiPost('/ann/reschedule', { id, when }), { alert: true, done })
 }
 
 async function cancelSchedule(id: number) {

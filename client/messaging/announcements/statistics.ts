@@ -12,7 +12,7 @@ import { logAudit } from '../../shell/session/audit'
 import { reach } from '../../shell/requests/reach'
 import { loaded, ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, to } from '../../shell/routing/routing'
+import { drawPage, to } from '../../shell/routing/routing'
 import { byline, titleOf, TO_LIST } from './words'
 
 const statisticsReach = reach(50)
@@ -54,7 +54,6 @@ function urge(id: number) {
   return saved(apiPost('/ann/urge', { id }), {
     alert: true,
     done: (names) => `已催读 ${names.length} 人：${names.join('、')}`,
-    next: redraw,
   })
 }
 

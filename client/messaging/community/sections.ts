@@ -8,7 +8,7 @@ import { may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 
 export const SECTIONS = mirror('commSections')
 
@@ -47,12 +47,11 @@ function sectionRow(section: Section) {
   })
 }
 
-const toggleSection = ({ id, on }: Section) =>
-  saved(apiPost('/comm/section/switch', { id, on: !on }), { next: redraw })
+const toggleSection = ({ id, on }: Section) => saved(apiPost('/comm/section/switch', { id, on: !on }))
 
 async function deleteSection({ id, name }: Section) {
   if (await ask(`删除板块「${name}」？\n已有动态保留，但不再显示分类`))
-    await saved(apiPost('/comm/section/del', { id }), { next: redraw })
+    await saved(apiPost('/comm/section/del', { id }))
 }
 
 export async function vCommSecEdit(id?: number) {

@@ -6,7 +6,7 @@ import { tag, row, rows } from '../../kit/records'
 import { qrCanvas } from '../../kit/qr'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import { avatar } from '../avatar'
 import '../chats/list/chat-list.css'
 
@@ -38,8 +38,8 @@ export async function vFriendList() {
   )
 }
 
-const accept = (id: number) => saved(apiPost('/friend/accept', { id }), { alert: true, next: redraw })
-const reject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
+const accept = (id: number) => saved(apiPost('/friend/accept', { id }), { alert: true })
+const reject = (id: number) => saved(apiPost('/friend/reject', { id }))
 
 function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
   return row({

@@ -94,7 +94,7 @@ async function readAndOpen(id: number, subject: Open | undefined) {
 }
 
 function readAllServerNotices() {
-  return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读', next: redraw })
+  return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读' })
 }
 
 /** The title begins with the sign of its kind, unless it brings one of its own. */

@@ -25,7 +25,7 @@ import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { backTo, chosenHere, drawPage, show, to, redraw } from '../../shell/routing/routing'
+import { backTo, chosenHere, drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { syncEmployees } from '../people/employees'
 import { listDuties, passing, successor } from '../people/leaving'
@@ -120,18 +120,18 @@ export async function toggleAccount(account: AccountRow) {
   const { id, u, n, st } = account
   const next = st === '启用' ? '禁用' : '启用'
   const done = `已${next}账号：${u}（${n}）`
-  await saved(apiPost('/account/status', { id, st: next }), { alert: true, done, next: redraw })
+  await saved(apiPost('/account/status', { id, st: next }), { alert: true, done })
 }
 
 export async function approveAccount({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
-  await saved(apiPost('/account/approve', { id }), { alert: true, done, next: redraw })
+  await saved(apiPost('/account/approve', { id }), { alert: true, done })
 }
 
 /** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
 export async function deleteAccount({ id, u, n, st }: AccountRow) {
-  const saying = { alert: true, done: `账号「${u}」已删除`, next: redraw }
+  const saying = { alert: true, done: `账号「${u}」已删除` }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
   if (ACCOUNT_STATES[st].waiting)
     return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
@@ -170,8 +170,7 @@ export async function changeAccountRole(account: AccountRow) {
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
   if (isAdmin(account) && !accounts.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')
-  const saying = { alert: true, next: () => void redraw() }
-  if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
+  if (await saved(apiPost('/account/role', { id, r: next }), { alert: true })) toast(`角色已修改为 ${next}`)
 }
 
 export async function resetPassword({ id, n }: AccountRow) {
@@ -180,6 +179,5 @@ export async function resetPassword({ id, n }: AccountRow) {
     alert: true,
     done: ({ password }) =>
       `已重置 ${n} 的密码为 ${password}\n请告诉本人，首次登录须修改；此密码不会再次显示`,
-    next: redraw,
   })
 }

@@ -233,11 +233,12 @@ export function editRole(id: number) {
 
 export async function deleteRole(id: number) {
   if (!(await ask('确定删除该角色？'))) return
-  await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败', redraw)
+  await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败')
 }
 
 export async function assignRole(uid: number, roleId: number) {
-  await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
+  const request = apiPost('/perm/assign', { uid, roleId })
+  if (await here(saved(request, { alert: true, failed: '分配失败', stays: true }))) toast('✅ 已分配')
   await redraw()
   const member = MEMBERS?.list.find((each) => each.uid === uid)
   const role = ROLES.find(({ id }) => id === member?.roleId)
@@ -253,13 +254,11 @@ async function offerWhatItNeeds({ name: role, perms }: CompanyRole, { uid, name,
   const toMiddle = `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`
   if (leads && level === 'staff' && (await ask(toMiddle)))
     await here(
-      saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: redraw }),
+      saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, stays: true }),
     )
   const toPrices = `「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`
   if (needsPrices && !(await seesPrices(uid)) && (await ask(toPrices)))
-    await here(
-      saved(apiPost('/stock/perm/set', { user_id: uid, see_price: 1 }), { done: `${name} 已能看到金额` }),
-    )
+    await saved(apiPost('/stock/perm/set', { user_id: uid, see_price: 1 }), { done: `${name} 已能看到金额` })
   const except = posts.find(({ n }) => n === role)?.except
   if (except && level !== 'admin') await say(`${except}。`)
 }

@@ -109,7 +109,7 @@ async function askName(question: string, ifEmpty: string, value = '') {
 
 /** Shows the departments as they stand after the change, also where it was refused: a colleague may have changed them. */
 const change = (request: Promise<Reply<ServerDept[]>>) =>
-  saved(request, { alert: true, failed: '保存失败', next: redraw, refused: redraw })
+  saved(request, { alert: true, failed: '保存失败', refused: redraw })
 
 async function addDepartment() {
   const name = await askName('新部门名称：', '名称不能为空')

@@ -156,7 +156,7 @@ export async function vPendingPage() {
 function invitationRow({ name, phone, dept, pos, role, by, created_at }: SentInvite) {
   const withdraw = async () => {
     if (await ask(`撤回给 ${name}（${phone}）的邀请？`))
-      await saved(apiPost('/company/invite/withdraw', { phone }), { done: '已撤回', next: redraw })
+      await saved(apiPost('/company/invite/withdraw', { phone }), { done: '已撤回' })
   }
   return row({
     title: `${name} ${phone}`,
@@ -191,7 +191,7 @@ type ApplicantForm = ReturnType<typeof applicantForm>
 function applicantCard({ id, name, phone, created_at }: Applicant, edit: ApplicantForm) {
   // Loads after a refusal too: a colleague may have decided already.
   const decide = (decision: Decision, done: string) =>
-    saved(apiPost('/company/invite/approve', decision), { alert: true, done, next: redraw, refused: redraw })
+    saved(apiPost('/company/invite/approve', decision), { alert: true, done, refused: redraw })
   const approve = (values: DirectInvite) =>
     decide({ id, action: 'approve', ...values }, '已通过，该员工现在可正常登录')
   return card(

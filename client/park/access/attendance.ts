@@ -28,7 +28,7 @@ import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog, flag } from '../park-screens'
-import { newest, redraw } from '../../shell/routing/routing'
+import { newest } from '../../shell/routing/routing'
 
 export function attendanceTab({ date, stats, cfg, list }: AttendanceDay) {
   const { total, present, late, absent } = stats
@@ -78,7 +78,7 @@ function ruleForm(rule: AttendanceRule) {
       late_min,
       enabled: flag(enabled),
     }))
-  const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: redraw })
+  const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存' })
   return entries.view('保存规则', save, {
     laidOut: () => [sideBySide(entries.fields('work_in', 'work_out', 'late_min')), entries.fields('enabled')],
   })

@@ -13,7 +13,7 @@ import { saved } from '../../shell/requests/service'
 import { demoMark, dialog, portField } from '../park-screens'
 
 export function doorsTab(doors: Door[]) {
-  const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: redraw })
+  const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据' })
   return [
     ifMay('park.edit', [
       adding('＋ 添加门禁点', () => editDoor()),
@@ -80,8 +80,6 @@ function editDoor(door?: Door) {
   })
   const body = () => entries.body(door && { id: door.id })
   dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', () =>
-    entries.view('保存', () =>
-      saved(apiPost('/park/access/door/save', body()), { done: '已保存', next: redraw }),
-    ),
+    entries.view('保存', () => saved(apiPost('/park/access/door/save', body()), { done: '已保存' })),
   )
 }

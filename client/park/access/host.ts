@@ -6,7 +6,7 @@ import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { show, redraw } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 
 let waitingVisits: Visit[] = []
@@ -70,14 +70,14 @@ function visitRow(visit: Visit) {
     buttons: !open
       ? undefined
       : decision(
-          ['✕ 不接待 · 拦截', () => decide(id, 0, redraw)],
-          ['✓ 同意接待 · 通知门岗放行', () => decide(id, 1, redraw)],
+          ['✕ 不接待 · 拦截', () => decide(id, 0)],
+          ['✓ 同意接待 · 通知门岗放行', () => decide(id, 1)],
           'small',
         ),
   })
 }
 
-async function decide(id: number, pass: 0 | 1, next: () => unknown) {
+async function decide(id: number, pass: 0 | 1, next?: () => unknown) {
   if (!(await ask(pass ? '确认接待该访客？门岗将收到放行通知' : '确定不接待？门岗将收到拦截通知'))) return
   await saved(apiPost('/park/access/visitor/approve', { id, pass }), { done: '已处理', next })
 }

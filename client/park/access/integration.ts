@@ -6,7 +6,6 @@ import { field, form } from '../../kit/form'
 import { randomId } from '../../kit/random'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { redraw } from '../../shell/routing/routing'
 
 const EXAMPLE = { items: [{ door_code: 'D1', card_no: 'C1001', direction: 'in', result: 'pass' }] }
 
@@ -22,7 +21,6 @@ export function integrationTab(key = '') {
   const saveIntegration = () =>
     saved(apiPost('/park/access/integration/save', { provider: 'http', ...entries.edit() }), {
       done: '已保存',
-      next: redraw,
     })
   return card(
     '🔌 对接方式',

@@ -11,7 +11,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/requests/rest'
-import { here, redraw } from '../../shell/routing/routing'
+import { here } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { demoMark, dialog, flag } from '../park-screens'
 
@@ -63,15 +63,13 @@ async function editPerson(person?: Person) {
     })
   const removePerson = async (id: number) =>
     (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
-    saved(apiPost('/park/access/person/del', { id }), { done: '已删除', next: redraw })
+    saved(apiPost('/park/access/person/del', { id }), { done: '已删除' })
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', () => [
     person && !person.status && !person.demo
       ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
       : nothing,
-    entries.view(
-      '保存',
-      () => saved(apiPost('/park/access/person/save', body()), { done: '已保存', next: redraw }),
-      { beside: person && button('删除授权', () => removePerson(person.id), 'danger') },
-    ),
+    entries.view('保存', () => saved(apiPost('/park/access/person/save', body()), { done: '已保存' }), {
+      beside: person && button('删除授权', () => removePerson(person.id), 'danger'),
+    }),
   ])
 }

@@ -56,7 +56,7 @@ export function vAccess(tab = openTab) {
       return [
         figures(stats),
         demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
-          saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: redraw }),
+          saved(apiPost('/park/access/demo/clear'), { done: '已清除' }),
         ),
         tabs(
           // The gateways' key is for whoever runs the park.

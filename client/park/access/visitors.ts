@@ -8,7 +8,6 @@ import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay } from '../../shell/session/user'
-import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { demoMark, dialog } from '../park-screens'
@@ -36,7 +35,7 @@ export function visitorsTab(visitors: Visitor[]) {
 function visitorRow(visitor: Visitor) {
   const { id, name, org, reason, host, phone, in_time, out_time, qr, status, approve_status } = visitor
   const act = (what: 'in' | 'out' | 'del', done: string) =>
-    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, next: redraw })
+    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done })
   const { open, welcome, gate, colour } = DECISIONS[approve_status]
   const { inside, barred, colour: standing } = WHEREABOUTS[status]
   const notice = () => {
@@ -83,7 +82,6 @@ async function editVisitor(visitor?: Visitor) {
     entries.view(visitor ? '保存' : '登记并生成通行码', () =>
       saved(apiPost('/park/access/visitor/save', entries.body(visitor && { id: visitor.id })), {
         done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-        next: redraw,
       }),
     ),
   )

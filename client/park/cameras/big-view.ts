@@ -23,8 +23,9 @@ export function openBigView(camera: Camera) {
   if (access_type !== 'direct') return void playFromCloud(camera, access_type)
   let [smooth, isBroken, isOpen] = [false, false, true]
 
-  const analyse = () => saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败' })
-  const turnCamera = (dir: Direction) => saved(apiPost('/park/cam/ptz', { id, dir }))
+  const analyse = () =>
+    saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败', stays: true })
+  const turnCamera = (dir: Direction) => saved(apiPost('/park/cam/ptz', { id, dir }), { stays: true })
   const playSharp = () =>
     saved(apiPost('/park/cam/stream', { id, action: 'start' }), {
       failed: '转流失败',

@@ -1,7 +1,6 @@
 import type { Camera } from '../../../api/park/cameras'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
-import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog, flag, portField } from '../park-screens'
@@ -64,7 +63,7 @@ export function editCamera(camera: Camera | undefined) {
       '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
     )
   dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', () =>
-    edit.view('保存', () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: redraw }), {
+    edit.view('保存', () => saved(apiPost('/park/cam/save', body()), { done: '已保存' }), {
       live: hint,
     }),
   )

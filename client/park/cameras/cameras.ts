@@ -153,13 +153,11 @@ function testCamera({ id }: Camera) {
 }
 
 async function deleteCamera({ id }: Camera) {
-  if (await ask('确认删除该摄像头？'))
-    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', next: redraw })
+  if (await ask('确认删除该摄像头？')) await saved(apiPost('/park/cam/del', { id }), { done: '已删除' })
 }
 
 function alarmTab(alarms: CameraAlarm[]) {
-  const settleAlarm = (id: number) =>
-    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', next: redraw })
+  const settleAlarm = (id: number) => saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理' })
   const thumbnail = (address: string) =>
     html`<button aria-label="查看告警画面" @click=${() => previewImg(address)}>
       <img src=${address} alt="" loading="lazy" />

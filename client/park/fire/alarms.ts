@@ -9,7 +9,6 @@ import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { demoMark } from '../park-screens'
-import { redraw } from '../../shell/routing/routing'
 
 export const alarmsTab = (alarms: readonly FireAlarm[]) =>
   rows(alarms, alarmRow, empty('暂无告警记录', note('消防设备报警时会自动出现在这里'), '🔕'))
@@ -18,7 +17,7 @@ function alarmRow(alarm: FireAlarm) {
   const { id, level, status, title, detail, created_at, handler } = alarm
   const { name: standing, open } = ALARM_STATES[status]
   const fireHandle = (action: Handling['action']) => () =>
-    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理', next: redraw })
+    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理' })
   return row({
     key: id,
     title,

@@ -57,6 +57,7 @@ export async function setChannels() {
     void settled(apiPost('/park/fire/notify/save', editOf(stored, robot)))
     await saved(apiPost('/park/fire/notify/test', { channel, webhook_url }), {
       done: '测试消息已发送，请查看群',
+      stays: true,
     })
   }
 

@@ -6,7 +6,6 @@ import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/l
 import { button, empty, notes } from '../../kit/page'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
-import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { demoMark } from '../park-screens'
@@ -44,7 +43,6 @@ function controlRow(device: FireDevice) {
     saved(apiPost('/park/fire/ctrl', { id, action: runs ? 'stop' : 'start' }), {
       done: '指令已下发',
       failed: '下发失败',
-      next: redraw,
     })
   return row({
     icon: tintedIcon(icon, colour),

@@ -17,12 +17,12 @@ import { row, rows, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
-import { show, redraw } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { demoMark, dialog } from '../park-screens'
 
 export function devicesTab(devices: FireDevice[]) {
-  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', next: redraw })
+  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据' })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${begunBy('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
@@ -113,8 +113,6 @@ function addDevice() {
     }),
   })
   dialog('＋ 添加消防设备', () =>
-    entries.view('保存', (values) =>
-      saved(apiPost('/park/fire/save', values), { done: '已保存', next: redraw }),
-    ),
+    entries.view('保存', (values) => saved(apiPost('/park/fire/save', values), { done: '已保存' })),
   )
 }

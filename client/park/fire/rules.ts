@@ -25,8 +25,7 @@ export function rulesTab(list: readonly FireRule[]) {
 
 function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule) {
   const fireRuleDel = async () =>
-    (await ask('确认删除该规则？')) &&
-    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', next: redraw })
+    (await ask('确认删除该规则？')) && saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除' })
   return row({
     title: name,
     mark: enabled ? tag('启用', 'green') : tag('停用'),
@@ -71,8 +70,6 @@ function openRuleForm(rule?: FireRule) {
       enabled: flag(enabled),
     }))
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', () =>
-    entries.view('保存', () =>
-      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: redraw }),
-    ),
+    entries.view('保存', () => saved(apiPost('/park/fire/rule/save', body()), { done: '已保存' })),
   )
 }

@@ -71,7 +71,7 @@ export function vParkFire(tab = openTab) {
         demoNotice(
           devices.some(({ demo }) => demo),
           '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
-          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: redraw }),
+          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除' }),
         ),
         tabs(TABS, openTab, (tab) => ((openTab = tab), draw(), redraw())),
         views[openTab]() ?? loading(),

@@ -11,7 +11,6 @@ import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog } from '../park-screens'
-import { redraw } from '../../shell/routing/routing'
 
 const WARRANTY_COLOURS = { 保修中: 'green', 即将到期: 'amber', 已过保: 'red', 未登记: 'gray' } as const
 
@@ -76,7 +75,7 @@ function editAsset(asset: Asset) {
       price: String(price),
     }))
   const save = () =>
-    saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), { done: '台账已保存', next: redraw })
+    saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), { done: '台账已保存' })
   dialog(`📋 台账登记 · ${asset.name}`, () =>
     edit.view('保存', save, {
       laidOut: () => [

@@ -8,7 +8,6 @@ import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog } from '../park-screens'
-import { redraw } from '../../shell/routing/routing'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {
   tuya: '涂鸦 device_id（可在涂鸦 IoT 平台或同步后查看）',
@@ -59,7 +58,7 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
 
   function save() {
     const body = entry.body(device && { id: device.id }, (values) => ({ ...values, mine }))
-    return saved(apiPost('/home/device/save', body), { done: '已保存', next: redraw })
+    return saved(apiPost('/home/device/save', body), { done: '已保存' })
   }
   const box = dialog(device ? '✎ 编辑设备' : '＋ 添加设备', () =>
     entry.view('保存', save, {
@@ -74,13 +73,12 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
 }
 
 export async function deleteDevice({ id }: OfficeDevice) {
-  if (await ask('删除该设备？'))
-    await saved(apiPost('/home/device/del', { id }), { done: '已删除', next: redraw })
+  if (await ask('删除该设备？')) await saved(apiPost('/home/device/del', { id }), { done: '已删除' })
 }
 
 export async function unclaimDevice({ id }: OfficeDevice) {
   if (await ask('解绑后该设备回到公共设备，确定吗？'))
-    await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败', next: redraw })
+    await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败' })
 }
 
 function isJson(text: string) {

@@ -123,7 +123,7 @@ function noDevices() {
       undefined,
       '💡',
     )
-  const homeDemo = () => saved(apiPost('/home/demo'), { done: '已生成演示设备', next: redraw })
+  const homeDemo = () => saved(apiPost('/home/demo'), { done: '已生成演示设备' })
   const settings = may({ role: 'admin', module: 'office', edit: true }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>

@@ -24,7 +24,7 @@ import { sheet } from '../../kit/dialogs'
 import { tag, row, rows, kpi, kpisInLine } from '../../kit/records'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, show, to, redraw } from '../../shell/routing/routing'
+import { backTo, show, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { cardOf, powerSwitch, type Send, slider, sender, deviceGrid } from './controls'
 
@@ -135,10 +135,7 @@ function settingOf(
 
 function noDevices() {
   const makeExamples = () =>
-    saved(apiPost('/home/store/demo'), {
-      done: ({ created }) => `已生成 ${created} 台演示设备`,
-      next: redraw,
-    })
+    saved(apiPost('/home/store/demo'), { done: ({ created }) => `已生成 ${created} 台演示设备` })
   return panel(
     empty(
       html`<b>还没有接入设备</b>

@@ -10,7 +10,6 @@ import { myUser, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog } from '../park-screens'
-import { redraw } from '../../shell/routing/routing'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
@@ -91,7 +90,7 @@ function openTicketForm(devices: OfficeDevice[]) {
   })
   dialog('🔧 设备报修', () =>
     report.view('提交报修', (values) =>
-      saved(apiPost('/home/ticket/create', values), { done: '已提交，等待处理', next: redraw }),
+      saved(apiPost('/home/ticket/create', values), { done: '已提交，等待处理' }),
     ),
   )
 }
@@ -102,8 +101,5 @@ async function moveTicket({ id, handle_note }: Ticket, status: TicketMove['statu
     handle_note,
   )
   if (note !== null)
-    await saved(apiPost('/home/ticket/handle', { id, status, note }), {
-      done: `已更新为「${status}」`,
-      next: redraw,
-    })
+    await saved(apiPost('/home/ticket/handle', { id, status, note }), { done: `已更新为「${status}」` })
 }

@@ -211,10 +211,7 @@ async function openPurchaseForm() {
     '新增采购',
     () =>
       purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
-        saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
-          done: '已记录',
-          next: redraw,
-        }),
+        saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), { done: '已记录' }),
       ),
     { id: 'store' },
   )
@@ -249,16 +246,12 @@ async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
-  await saved(apiPost('/store/cost/purchase/del', { id }), { done, next: redraw, refused: redraw })
+  await saved(apiPost('/store/cost/purchase/del', { id }), { done, refused: redraw })
 }
 
 async function deleteExpense(id: number) {
   if (await ask('删除这条记录？'))
-    await saved(apiPost('/store/cost/expense/del', { id }), {
-      done: '已删除',
-      next: redraw,
-      refused: redraw,
-    })
+    await saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', refused: redraw })
 }
 
 async function addSamples() {

@@ -12,7 +12,7 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, redraw } from '../../shell/routing/routing'
+import { backTo } from '../../shell/routing/routing'
 
 // The filters stay when the screen is left.
 let searched = ''
@@ -87,7 +87,7 @@ function openItemForm() {
   })
   entrySheet('新增库存品类', '', () =>
     item.view('保存', ({ name, unit, warn_qty = 0 }) =>
-      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next: redraw }),
+      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加' }),
     ),
   )
 }
@@ -104,7 +104,6 @@ function bookIn(item: StoreItem) {
       saved(apiPost('/store/stock/in', { name, unit, qty, price, note, seen: seenOf(item, 'qty') }), {
         done: '已入库',
         failed: '入库失败',
-        next: redraw,
       }),
     ),
   )
@@ -118,10 +117,7 @@ function bookOut(item: StoreItem) {
   })
   entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, () =>
     issue.view('确认出库', (values) =>
-      saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), {
-        done: '已出库',
-        next: redraw,
-      }),
+      saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), { done: '已出库' }),
     ),
   )
 }
@@ -139,7 +135,6 @@ function countItem(item: StoreItem) {
       saved(apiPost('/store/stock/check', { id, ...values, seen: seenOf(item, 'qty') }), {
         done,
         failed: '盘点失败',
-        next: redraw,
       }),
     ),
   )
@@ -164,8 +159,5 @@ function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
 
 async function bookFromPurchases() {
   if (!(await ask('把采购单里出现过的原料全部建进库存台账？已存在的会跳过。'))) return
-  await saved(apiPost('/store/stock/frompurchase'), {
-    done: ({ created }) => `新建 ${created} 个品类`,
-    next: redraw,
-  })
+  await saved(apiPost('/store/stock/frompurchase'), { done: ({ created }) => `新建 ${created} 个品类` })
 }

@@ -169,7 +169,6 @@ function waitingRow(record: FieldRecord) {
   const opsHandle = (action: Decision['action']) =>
     saved(apiPost('/ops/handle', { id, action }), {
       done: action === 'pass' ? '已处理' : '已驳回',
-      next: redraw,
       // Another manager may have decided first.
       refused: redraw,
     })

@@ -244,7 +244,6 @@ function waitingRow(report: ListedReport) {
   const decideReport = (action: Decision['action']) =>
     saved(apiPost('/prodreport/confirm', { id, action }), {
       done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
-      next: redraw,
       // Another manager may have decided first.
       refused: redraw,
     })

@@ -15,7 +15,7 @@ import { newestIn, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show } from '../../shell/routing/routing'
+import { backTo, drawPage, show } from '../../shell/routing/routing'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './labels'
 import { dispatchOrders } from './order-field'
@@ -49,8 +49,8 @@ export async function vStepDispatch() {
 function orderRow(order: StepDispatch) {
   const { no, stepName, rt, line, wo, st, hours, wage, members, plan, by, reported, unit } = order
   const pay = wage === undefined ? nothing : html` ｜ 工资 <b>¥${fmt(wage)}</b>`
-  const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
-  const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
+  const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}` })
+  const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销' })
   return row({
     title: stepName,
     // There somebody can check out who has forgotten it.

@@ -22,7 +22,7 @@ import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, row } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
-import { redraw, show } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { barred } from '../texts'
@@ -144,13 +144,12 @@ export function noteCard(note: InboundNote) {
 
 async function withdraw({ no, amt, invoice }: Payment) {
   if (await ask(`撤回付款单 ${no}（${yuan(amt)}）？\n撤回后不再付款，发票 ${invoice.no} 可重新申请`))
-    await saved(apiPost('/pur/pay/withdraw', { no }), { done: '付款单已撤回', next: redraw })
+    await saved(apiPost('/pur/pay/withdraw', { no }), { done: '付款单已撤回' })
 }
 
 async function takeBackPaid({ no, sup, amt, due = amt }: Payment) {
   const text = `撤回 ${no} 的付款？\n用于确认有误、没有为它付款给 ${sup}：付款单恢复待付款 ${yuan(due)}，凭证同时冲回`
-  if (await ask(text))
-    await saved(apiPost('/pur/pay/confirm/undo', { no }), { done: '付款已撤回', next: redraw })
+  if (await ask(text)) await saved(apiPost('/pur/pay/confirm/undo', { no }), { done: '付款已撤回' })
 }
 
 export function paymentCard(payment: Payment) {

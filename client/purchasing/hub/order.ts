@@ -21,7 +21,7 @@ import { fmt, tag, tinted, toned, countedRows, row, timeline } from '../../kit/r
 import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
 import { barred, below, hint } from '../texts'
@@ -110,7 +110,7 @@ async function end(lines: Line[], no: string) {
   )
   const still = onRoad.length ? `\n已发货在途的 ${onRoad.join('、')}，到货后仍可在采购单中录入验收` : ''
   if (await ask(`${no} 还有未到的货，确认不再到货？\n${list}\n${meaning}${still}`))
-    await saved(apiPost('/pur/po/end', { no }), { done: '已登记不再到货', next: redraw })
+    await saved(apiPost('/pur/po/end', { no }), { done: '已登记不再到货' })
 }
 
 function supplierFacts({ order, supplier }: OrderDetail) {

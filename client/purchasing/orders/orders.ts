@@ -40,7 +40,7 @@ import { newestIn, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
@@ -223,14 +223,13 @@ async function approve({ oid, no, vendor }: Purchase) {
   const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(priced))}\n\n通过后将向供应商下单`
   if (!(await ask(question))) return
   const done = `已通过，采购单已下达\n${no}`
-  await here(saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done }))
-  await redraw()
+  await saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done, refused: redraw })
 }
 
 async function end({ iid, no, mat, qty, got, unit }: Purchase) {
   const missing = `${mat} ${fmt(rest(qty, got))} ${unit}`
   if (await ask(`${no} 还差 ${missing}，确认不再到货？\n物料计划将不再等待这部分，之后需要请另下采购单`))
-    await saved(apiPost('/pur/order/end', { iid }), { done: `已登记：${missing} 不再到货`, next: redraw })
+    await saved(apiPost('/pur/order/end', { iid }), { done: `已登记：${missing} 不再到货` })
 }
 
 async function reject({ oid, no }: Purchase) {
@@ -238,8 +237,8 @@ async function reject({ oid, no }: Purchase) {
   if (reason === null) return undefined
   if (!reason.trim()) return say('驳回必须填写原因')
   const done = `已驳回\n${no}\n原因：${reason}`
-  await here(saved(apiPost('/pur/order/status', { id: oid, status: 4, reason }), { alert: true, done }))
-  return redraw()
+  const request = apiPost('/pur/order/status', { id: oid, status: 4, reason })
+  return saved(request, { alert: true, done, refused: redraw })
 }
 
 export async function vPoNew() {

@@ -79,6 +79,7 @@ export function vQuote() {
     return saved(apiPost('/quote/save', { job, real }), {
       alert: true,
       done: ({ no, real }) => `报价已提交审批\n单号：${no}\n实际报价：${roundedYuan(real)}\n等待管理层审批`,
+      stays: true,
     })
   }
 

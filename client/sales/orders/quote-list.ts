@@ -16,7 +16,7 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show, to } from '../../shell/routing/routing'
 
 const quotesReach = reach()
 
@@ -67,6 +67,5 @@ async function decideQuote(no: string, ok: boolean) {
   await saved(apiPost('/approval/decide', { no, step: doc.data.step, ok, op }), {
     alert: true,
     done: ({ st }) => `报价单 ${no} ${stateOf(st).waits ? '已同意，等待后续审批' : st}`,
-    next: redraw,
   })
 }

@@ -122,7 +122,6 @@ function receivePayment(receivable: ListedReceivable) {
         {
           done: ({ status }) => (status === 2 ? '已结清' : `已收款 ${yuan(amount)}`),
           failed: '收款失败',
-          next: redraw,
           // The page then shows the new balance, and the next tap begins with it.
           refused: () => (box.leave(), redraw()),
         },

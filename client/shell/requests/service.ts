@@ -132,17 +132,17 @@ interface Saying<Data> {
   failed?: string
   /** Tells success and refusal by an alert in place of a toast. `next` runs when the user has closed it. */
   alert?: boolean
-  /** What comes after success, if the user is still there: loading the list again. The form's sheet has closed by then. */
+  /** What comes after success, if the user is still there, in place of bringing the screen up to date. */
   next?: (data: Data) => unknown
-  /** The form's sheet stays open, as for the next entry. */
+  /** All stays as it is: the form's sheet open, as for the next entry, and the screen with what is entered on it. */
   stays?: true
   /** What comes after a refusal, if the user is still there. */
   refused?: () => unknown
 }
 
 /**
- * Waits for a request that changes something and tells the user how it went, wherever they are by then. After a failure
- * the form stays as it is. True after success.
+ * Waits for a request that changes something and tells the user how it went, wherever they are by then. After success the
+ * form's sheet closes, and the screen is brought up to date. After a failure the form stays as it is. True after success.
  *
  * Where no answer comes, the user is told so and can go on. The request is sent until it is answered, and then all goes
  * on as if the answer had come at once.
@@ -187,7 +187,7 @@ async function follow<Data>(
   confirm?: () => Promise<Reply<Data>>,
   isLate = false,
 ): Promise<boolean> {
-  const { done, failed = '操作失败', alert, next, stays, refused } = saying
+  const { done, failed = '操作失败', alert, stays, next = stays ? undefined : redraw, refused } = saying
   const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {

@@ -216,17 +216,16 @@ async function submitCount(
 
 async function approve({ no, diffs }: StockCount, refresh: () => unknown) {
   if (!(await ask(`通过盘点单 ${no}？\n${listed(diffs)}\n\n通过后将按实盘数调整库存`))) return
-  await here(saved(apiPost('/wms/count/approve', { no }), { alert: true, done: `已通过，库存已调整\n${no}` }))
-  await refresh()
+  const done = `已通过，库存已调整\n${no}`
+  await saved(apiPost('/wms/count/approve', { no }), { alert: true, done, next: refresh, refused: refresh })
 }
 
 async function reject({ no }: StockCount, refresh: () => unknown) {
   const reason = await askText('驳回原因（必填）')
   if (reason === null) return
-  await here(
-    saved(apiPost('/wms/count/reject', { no, reason }), { alert: true, done: `已驳回，库存未调整\n${no}` }),
-  )
-  await refresh()
+  const done = `已驳回，库存未调整\n${no}`
+  const request = apiPost('/wms/count/reject', { no, reason })
+  await saved(request, { alert: true, done, next: refresh, refused: refresh })
 }
 
 const nameOf = (sku: string) => stockRowOf(sku)?.name ?? sku

@@ -15,7 +15,7 @@ import { enteredIn } from '../../shell/words/hints'
 import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, newest, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, here, newest, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { takeBack } from '../../shell/requests/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -81,7 +81,7 @@ export async function vWInOut() {
 
   const undoLink = ({ id, no, qty, unit, undoable }: StockDocument) => {
     const paper = `${no} ${goodsOf(no)}`
-    if (undoable === 'whole') return takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${paper}`)
+    if (undoable === 'whole') return takeBack(() => apiPost('/wms/doc/undo', { id }), ` ${paper}`)
     // Some of what has come may be used by now, so its quantity is put right where it stands.
     return link('撤回', async () => {
       const answer = await askText(`${paper}\n实际是多少${unit}？没有来过的，留空`, String(qty))
@@ -93,7 +93,7 @@ export async function vWInOut() {
       const far = `原来登记的是 ${fmt(qty)} ${unit}\n确认更正为 ${fmt(right)} ${unit}？`
       if (!(await isMeant(right, 5 * qty, far))) return
       const done = right ? '已更正' : '已撤回'
-      await saved(apiPost('/wms/doc/undo', { id, qty: right || undefined }), { done, next: redraw })
+      await saved(apiPost('/wms/doc/undo', { id, qty: right || undefined }), { done })
     })
   }
 

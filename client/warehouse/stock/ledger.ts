@@ -118,5 +118,5 @@ function rightRow({ user_id, name, dept, role, see_price }: PriceRight) {
 
 function setPriceRight(user_id: number, on: boolean) {
   const request = apiPost('/stock/perm/set', { user_id, see_price: on ? 1 : 0 })
-  return saved(request, { done: `已${on ? '开放' : '关闭'}金额查看` })
+  return saved(request, { done: `已${on ? '开放' : '关闭'}金额查看`, stays: true })
 }

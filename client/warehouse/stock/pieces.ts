@@ -10,7 +10,7 @@ import { fmt, tag } from '../../kit/records'
 import { begunBy } from '../../shell/session/user'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
-import { redraw, to } from '../../shell/routing/routing'
+import { to } from '../../shell/routing/routing'
 import { asDrawn } from '../../shell/words/demo-words'
 import '../warehouse.css'
 
@@ -69,8 +69,5 @@ export async function correctPrice(
   if (typed === null) return
   const now = numberIn(typed, '元')
   if (!(now > 0)) return say('单价请填大于 0 的数字')
-  await saved(save({ was: { price }, now: { price: now } }), {
-    done: '单价已更正，库存、成本和应付随之更正',
-    next: redraw,
-  })
+  await saved(save({ was: { price }, now: { price: now } }), { done: '单价已更正，库存、成本和应付随之更正' })
 }

@@ -198,12 +198,10 @@ function tellSent({ no, name, qty, unit, fromWh, toWh }: StockTransfer) {
   return myConfirm('调拨已发出', lines.join('\n'))
 }
 
-/** A colleague may have received the goods a moment ago. */
-const updated = { next: redraw, refused: redraw }
-
+/** After a refusal, a colleague may have received the goods a moment ago. */
 function receive({ no, name, unit, toWh, toLoc, ...sent }: StockTransfer, qty = sent.qty) {
   const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
-  return saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done, ...updated })
+  return saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done, refused: redraw })
 }
 
 async function receivePart(transfer: StockTransfer) {
@@ -216,5 +214,8 @@ async function receivePart(transfer: StockTransfer) {
 
 async function takeBack({ no, name, qty, unit, fromWh }: StockTransfer) {
   if (!(await ask(`撤回 ${no}？\n${name} ${fmt(qty)} ${unit} 回到「${whOf(fromWh).name}」`))) return
-  await saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), { done: '已撤回', ...updated })
+  await saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), {
+    done: '已撤回',
+    refused: redraw,
+  })
 }

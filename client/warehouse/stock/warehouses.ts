@@ -22,7 +22,7 @@ import { ifMay } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
@@ -207,7 +207,7 @@ async function changeUse({ id, name, bad }: Warehouse) {
   const question = bad
     ? `「${name}」里的货以后可以领用、发货？`
     : `「${name}」以后放不良品、退货？\n里面的货${BAD_NOTE}`
-  if (await ask(question)) await saved(apiPost('/wms/warehouse/use', { id, bad: !bad }), { next: redraw })
+  if (await ask(question)) await saved(apiPost('/wms/warehouse/use', { id, bad: !bad }))
 }
 
 export function vWhNew() {

@@ -9,7 +9,7 @@ import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, row, rows } from '../../kit/records'
 import { worded } from '../../shell/words/industry-words'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, show, redraw } from '../../shell/routing/routing'
+import { chosenHere, show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { roleName } from '../../shell/session/user'
 
@@ -80,4 +80,4 @@ function teach(q: string) {
 }
 
 const save = (q: string, intent: Intent, done: string) =>
-  saved(apiPost('/ai/alias/save', { q, intent }), { done, next: redraw })
+  saved(apiPost('/ai/alias/save', { q, intent }), { done })

@@ -7,7 +7,7 @@ import { row, rows } from '../../../kit/records'
 import { myName, ifMay } from '../../../shell/session/user'
 import { loaded, ready, saved } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to } from '../../../shell/routing/routing'
 import { leftOut, sendBatch } from './batch'
 import { dayOf, reachHere, statusColour, statusTag, valuesText } from './items'
 
@@ -45,7 +45,6 @@ export async function vApprovalChat() {
     )
     return saved(sendBatch(picked, ok, '批量处理'), {
       done: (counts) => [`已${ok ? '通过' : '驳回'} ${counts.done} 单`, ...leftOut(counts)].join('；'),
-      next: redraw,
     })
   }
 

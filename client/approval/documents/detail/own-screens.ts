@@ -53,9 +53,7 @@ export async function vTodoDetail(no?: string) {
   const opinion = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   const back = toWaiting()
   const decides = isMyTurn(doc, me())
-  async function todoAct(ok: boolean, { op } = opinion.draft) {
-    await ((await decide(doc, ok, op)) ? back[1]() : redraw())
-  }
+  const todoAct = (ok: boolean) => decide(doc, ok, opinion.draft.op, back[1])
 
   return drawPage(
     { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
@@ -99,10 +97,9 @@ export async function vFlowInfo(no?: string) {
   const values = await here(recordFacts(doc.source, doc, 1))
   const levels = levelsOf(doc)
   const opinion = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
-  async function doFlowApprove(ok: boolean, { op } = opinion.draft) {
-    if (!ok && !op) return say('驳回时请填写审批意见')
-    await decide(doc, ok, op)
-    return redraw()
+  function doFlowApprove(ok: boolean) {
+    const { op } = opinion.draft
+    return ok || op ? decide(doc, ok, op) : say('驳回时请填写审批意见')
   }
   const ahead = levels.filter(({ state }) => state !== 'passed').map(({ users }) => namesOf(users))
   const number = (at: number) => (at < 20 ? String.fromCodePoint(0x2460 + at) : `${at + 1}.`)
@@ -143,9 +140,14 @@ export async function vFlowInfo(no?: string) {
   )
 }
 
-function decide({ no, step }: ApprovalDocument, ok: boolean, op: string) {
+function decide({ no, step }: ApprovalDocument, ok: boolean, op: string, next?: () => unknown) {
   const done = (doc: ApprovalDocument) => outcome(doc) + (op && `\n审批意见：${op}`)
-  return here(saved(apiPost('/approval/decide', { no, step, ok, op }), { alert: true, done }))
+  return saved(apiPost('/approval/decide', { no, step, ok, op }), {
+    alert: true,
+    done,
+    next,
+    refused: redraw,
+  })
 }
 
 /** The approval nodes that this document has met, or will meet as its values stand. */

@@ -125,8 +125,7 @@ function categoryChip({ id, name }: Category) {
 
 async function addCategory() {
   const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
-  if (name)
-    await saved(apiPost('/shop/cat/save', { name, site_id: office.shop?.id }), { alert: true, next: redraw })
+  if (name) await saved(apiPost('/shop/cat/save', { name, site_id: office.shop?.id }), { alert: true })
 }
 
 function productForm(categories: () => Category[], product?: Product) {

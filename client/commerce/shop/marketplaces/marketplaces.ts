@@ -100,7 +100,7 @@ function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceA
 
   async function remove() {
     if (await ask('确定删除该平台的 AppKey 配置？'))
-      await saved(apiPost('/shop/platform/del', { platform }), { done: '已删除', next: redraw })
+      await saved(apiPost('/shop/platform/del', { platform }), { done: '已删除' })
   }
 
   const callback = () =>

@@ -7,7 +7,6 @@ import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office, shopAddress } from '../office'
-import { redraw } from '../../../shell/routing/routing'
 
 export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
   const entry = form({
@@ -20,7 +19,6 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
     saved(apiPost('/shop/domain/set', { ...typed, site_id: office.shop?.id }), {
       alert: true,
       done: '已保存，请按下方说明配置 DNS',
-      next: redraw,
     })
 
   async function check() {

@@ -49,7 +49,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
 }
 
 function makeCurrent({ id, name }: ListedShop) {
-  return saved(apiPost('/shop/site/current', { id }), { done: `现在管理的是「${name}」`, next: redraw })
+  return saved(apiPost('/shop/site/current', { id }), { done: `现在管理的是「${name}」` })
 }
 
 async function addShop() {
@@ -58,13 +58,12 @@ async function addShop() {
   if (!name) return toast('请输入店名', false)
   await saved(apiPost('/shop/site/create', { name }), {
     done: ({ slug }) => `已创建：${name}（/shop/${slug}）`,
-    next: redraw,
   })
 }
 
 async function deleteShop({ id, name }: ListedShop) {
   if (await ask(`确定删除网店「${name}」？\n商品、分类、优惠券将一并删除，不可恢复。`))
-    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', next: redraw })
+    await saved(apiPost('/shop/site/del', { id }), { done: '已删除' })
 }
 
 function syncShops(shops: ListedShop[], current: Shop | null) {

@@ -13,7 +13,7 @@ import { worded } from '../../../shell/words/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw } from '../../../shell/routing/routing'
+import { drawPage } from '../../../shell/routing/routing'
 import { onReload } from '../../../shell/storage/lists'
 import { act } from '../../actions-and-people'
 import { toHome } from '../device-notes'
@@ -35,7 +35,7 @@ export async function vFaultKB() {
     level: field.one('严重等级', LEVELS, { value: '中', required: true }),
   })
   const adding = fresh.view('＋ 添加知识条目', (values) =>
-    saved(apiPost('/device/knowledge/save', values), { alert: true, done: '已添加知识条目', next: redraw }),
+    saved(apiPost('/device/knowledge/save', values), { alert: true, done: '已添加知识条目' }),
   )
 
   function draw() {

@@ -6,7 +6,7 @@ import { button, decision, panel, empty, note, page, minuteOf } from '../../../k
 import { tag, row, rows } from '../../../kit/records'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { decidesOn } from '../../../shell/session/user'
-import { here, redraw } from '../../../shell/routing/routing'
+import { redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 
 export function vReleases() {
@@ -24,8 +24,8 @@ export function vReleases() {
 
 function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Release) {
   async function decide(pass: boolean) {
-    await here(saved(apiPost('/msg/force/decide', { id, pass }), { done: pass ? '已放行并发送' : '已驳回' }))
-    await redraw()
+    const done = pass ? '已放行并发送' : '已驳回'
+    await saved(apiPost('/msg/force/decide', { id, pass }), { done, refused: redraw })
   }
   return row({
     key: id,

@@ -7,7 +7,7 @@ import { row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw } from '../../../shell/routing/routing'
+import { drawPage } from '../../../shell/routing/routing'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
@@ -41,10 +41,7 @@ export async function vStepPick(code: string) {
     if (!inputs) return undefined
     return saved(
       apiPost('/floor/pick/request', { ...sentFrom(station!, inputs), worker, wo: orderChosen(orders, wo) }),
-      {
-        done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）`,
-        next: redraw,
-      },
+      { done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）` },
     )
   }
 

@@ -55,11 +55,12 @@ function drawStep(
     return refusal ? toast(refusal, false) : show('vStepStartCheck', code, report.worker())
   }
 
-  async function endWork() {
-    const request = apiPost('/floor/check-out', { code, worker: report.worker() })
-    await here(saved(request, { done: ({ name }) => `${name} 已下班，工位释放` }))
-    await lookAgain()
-  }
+  const endWork = () =>
+    saved(apiPost('/floor/check-out', { code, worker: report.worker() }), {
+      done: ({ name }) => `${name} 已下班，工位释放`,
+      next: lookAgain,
+      refused: lookAgain,
+    })
 
   function draw() {
     // Whoever has checked in reports next.

@@ -20,7 +20,7 @@ import { newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { takeBack } from '../../../shell/requests/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -107,11 +107,11 @@ type Entered = Parameters<typeof mayTakeBack>[0] & { no: string }
 
 const undoOutput = ({ no, ...entered }: Entered) =>
   mayTakeBack(entered)
-    ? takeBack(() => apiPost('/lineside/output/undo', { no }), redraw, `半成品产出 ${no}`)
+    ? takeBack(() => apiPost('/lineside/output/undo', { no }), `半成品产出 ${no}`)
     : nothing
 
 const undoAssembly = ({ id, no, ...entered }: Entered & { id: number }) =>
-  mayTakeBack(entered) ? takeBack(() => apiPost('/asm/undo', { id }), redraw, `成品组装 ${no}`) : nothing
+  mayTakeBack(entered) ? takeBack(() => apiPost('/asm/undo', { id }), `成品组装 ${no}`) : nothing
 
 function assemblyTable(assemblies: Stored<'assemblies'>[]) {
   return table(

@@ -18,7 +18,7 @@ import { ifMay, may } from '../../../shell/session/user'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw } from '../../../shell/routing/routing'
+import { drawPage } from '../../../shell/routing/routing'
 import { takeBack } from '../../../shell/requests/taking-back'
 import { amount } from '../../../warehouse/stock/pieces'
 import { fixed, headed, hourly, money, nameCell, toLineWork } from '../figures-and-marks'
@@ -78,7 +78,7 @@ export async function vAsmReport() {
             '操作',
             ({ no, ...report }) =>
               mayTakeBack(report)
-                ? takeBack(() => apiPost('/asm/report/undo', { no }), redraw, `组装报工 ${no}`)
+                ? takeBack(() => apiPost('/asm/report/undo', { no }), `组装报工 ${no}`)
                 : nothing,
             'acts',
           ],
@@ -121,8 +121,5 @@ function expected(report: ReportFields, goods: FinishedGood[]) {
 }
 
 function save(report: NewReport) {
-  return saved(apiPost('/asm/report', report), {
-    done: ({ no, wage }) => `报工已提交：${no} ${money(wage)}`,
-    next: redraw,
-  })
+  return saved(apiPost('/asm/report', report), { done: ({ no, wage }) => `报工已提交：${no} ${money(wage)}` })
 }

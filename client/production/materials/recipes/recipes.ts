@@ -197,14 +197,13 @@ async function pickAll(no: string, needs: readonly PickNeed[], part?: true) {
   if (wh === undefined) return
   const stores = (wh ? [wh] : storesOf(skus)).map((id) => whOf(id).name).join('、')
   if (!(await ask(`按 BOM 领料 ${open.length} 项？\n将扣减${stores}库存并生成领料单`))) return
-  const isPicked = await here(
-    saved(apiPost('/bom/pick', { no, wh, part }), {
-      alert: true,
-      done({ pick, st }) {
-        const lines = pick.items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)
-        return `领料成功\n单号：${pick.no}\n${lines.length} 项物料\n\n${lines.join('\n')}\n\n工单状态：${st}`
-      },
-    }),
-  )
-  await (isPicked ? show('vWorkOrders') : redraw())
+  await saved(apiPost('/bom/pick', { no, wh, part }), {
+    alert: true,
+    done({ pick, st }) {
+      const lines = pick.items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)
+      return `领料成功\n单号：${pick.no}\n${lines.length} 项物料\n\n${lines.join('\n')}\n\n工单状态：${st}`
+    },
+    next: () => show('vWorkOrders'),
+    refused: redraw,
+  })
 }

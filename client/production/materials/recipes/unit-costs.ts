@@ -10,7 +10,7 @@ import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, to } from '../../../shell/routing/routing'
+import { drawPage, to } from '../../../shell/routing/routing'
 import { costsLocked } from '../../orders/fields-and-marks'
 import { fixed, headed, money, nameCell, noRegister, stacked, toLineWork } from '../figures-and-marks'
 
@@ -19,7 +19,7 @@ export async function vSemiCost() {
   const [goods] = await ready([], apiGet('/mat/semi-costs'))
   if (!goods) return drawPage(head, costsLocked())
   const sourced = goods.filter(({ auto }) => auto.source).length
-  const adopt = () => saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值', next: redraw })
+  const adopt = () => saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值' })
   drawPage(
     head,
     kpis(

@@ -16,7 +16,7 @@ import { loadLists, windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, here, redraw, to } from '../../../shell/routing/routing'
+import { drawPage, here, to } from '../../../shell/routing/routing'
 import { takeBack } from '../../../shell/requests/taking-back'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
@@ -36,7 +36,6 @@ const columns = (): (Column<Stored<'downtime'>> | false)[] => [
       may(PLANNING) || stop.filedBy === myUser().id
         ? takeBack(
             () => apiPost('/mat/downtime/undo', { id: stop.id }),
-            redraw,
             ` ${stop.reason} ${stop.min} 分钟的停机记录`,
           )
         : nothing,
@@ -64,7 +63,6 @@ export async function vStepAction(lineId: string, id: number) {
   const save = ({ reason, ...times }: typeof stop.draft) =>
     saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {
       done: ({ min }) => `已登记：${reason ?? '其他'} ${min} 分钟`,
-      next: redraw,
     })
   // A downtime record that is being typed stays as it is.
   const setStepState = (st: RunState) =>

@@ -14,7 +14,7 @@ import { table } from '../../../kit/table'
 import { ifMay, state } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../../shell/routing/routing'
+import { drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
@@ -85,10 +85,7 @@ function stationsOf({ line, feeds }: FedLine): Station[] {
 }
 
 function lineToggle({ id, name }: Line, st: RunState) {
-  return saved(apiPost('/mat/step-state', { line: id, st }), {
-    done: `${name} 已设为全部${st}`,
-    next: redraw,
-  })
+  return saved(apiPost('/mat/step-state', { line: id, st }), { done: `${name} 已设为全部${st}` })
 }
 
 function summary(line: Line, stations: Station[]) {

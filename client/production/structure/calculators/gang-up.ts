@@ -20,7 +20,6 @@ import { ask, askText, say } from '../../../kit/dialogs'
 import { fmt, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { redraw } from '../../../shell/routing/routing'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { saved, service } from '../../../shell/requests/service'
 import { note } from '../layout'
@@ -137,12 +136,12 @@ async function savePlan() {
   const name = await askText('方案名称', `拼版方案 ${new Date().toLocaleDateString()}`)
   if (name === null) return undefined
   const plan = { name, sheet_w: result.sheet_w, sheet_h: result.sheet_h, orders: enteredOrders(), result }
-  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', next: redraw })
+  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存' })
 }
 
 function planRow(plan: PlatePlan) {
   const removePlan = async () =>
-    (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }), { next: redraw })
+    (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }))
   return row({
     title: plan.name || '未命名',
     text: `${plan.sheet_w}×${plan.sheet_h} · ${plan.orders.length} 个订单 · 省纸 ${plan.result.save}%`,

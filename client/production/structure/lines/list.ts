@@ -17,7 +17,7 @@ import { inTrade, worded } from '../../../shell/words/industry-words'
 import { begunBy, ifMay } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, show, to } from '../../../shell/routing/routing'
+import { backTo, drawPage, here, show, to } from '../../../shell/routing/routing'
 import { simulated } from '../../../shell/session/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
@@ -152,7 +152,6 @@ function switchLine({ id, name, st }: Line) {
   return saved(apiPost('/line/switch', { id, run: !LINE_STATES[st].runs }), {
     alert: true,
     done: (now) => `${name} 状态：${now.st}`,
-    next: redraw,
   })
 }
 
@@ -169,6 +168,5 @@ async function assignWorkOrder({ id, name }: Line) {
   return saved(apiPost('/line/assign', { id, wo: chosen.no }), {
     alert: true,
     done: `已分配\n产线：${name}\n工单：${chosen.no}\n产品：${chosen.prod}`,
-    next: redraw,
   })
 }

@@ -10,7 +10,7 @@ import { field, form } from '../../../kit/form'
 import { inTrade, worded } from '../../../shell/words/industry-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
 import { drawGone } from '../layout'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
@@ -82,14 +82,14 @@ function deleteWorkshop(id: string) {
   const { length } = linesIn(id)
   if (length) return toast(`该车间下还有 ${length} 条产线，请先移走`, false)
   myConfirm('确认删除车间？', '删除后不可恢复', '删除', () =>
-    saved(apiPost('/workshop/del', { id }), { done: '车间已删除', next: redraw }),
+    saved(apiPost('/workshop/del', { id }), { done: '车间已删除' }),
   )
 }
 
 function deleteLine({ id, cur }: Line) {
   if (cur) return toast('该产线在产中，不能删除', false)
   myConfirm('确认删除生产线？', '删除后不可恢复', '删除', () =>
-    saved(apiPost('/line/del', { id }), { done: '产线已删除', next: redraw }),
+    saved(apiPost('/line/del', { id }), { done: '产线已删除' }),
   )
 }
 

@@ -15,7 +15,7 @@ import { made, worded } from '../../../shell/words/industry-words'
 import { bringIntoSight } from '../../../shell/routing/in-sight'
 import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { show, redraw } from '../../../shell/routing/routing'
+import { show } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { countedIn, hoursField, inUnitOf } from '../../floor/labels'
 import { waitingKey } from '../../floor/record-keys'
@@ -158,7 +158,6 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq, asksForHours }: Wait
           const remark = dotted(...notes, typed).slice(0, 200)
           return saved(apiPost('/prodreport/save', { ...named, ...made, remark }), {
             done: `${worded(kind.op)}报工已提交，待确认`,
-            next: redraw,
           })
         })
   const laidOut = () => [

@@ -29,7 +29,7 @@ import { field, form } from '../../../kit/form'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { backTo, drawPage, redraw, show } from '../../../shell/routing/routing'
+import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { note } from '../layout'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
@@ -120,7 +120,7 @@ function setKwhPrice(now: number) {
     from: field.fromMonth('更早月份的能耗和成本仍按原来的电价计'),
   })
   sheet('设电价', () =>
-    entry.view('保存', (price) => saved(apiPost('/fac/energy', price), { done: '已保存', next: redraw })),
+    entry.view('保存', (price) => saved(apiPost('/fac/energy', price), { done: '已保存' })),
   )
 }
 
@@ -130,7 +130,6 @@ export async function vLineOps(lineId: number, name = '产线') {
     offerIndustries({
       title: '选行业，生成该产线的工序',
       apply: (code) => apiPost('/fac/op/apply', { line_id: lineId, code }),
-      next: redraw,
     })
   const summary = stack(
     facts(

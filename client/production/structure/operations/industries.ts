@@ -14,16 +14,15 @@ interface Offer {
   /** What stands at the right of an industry's name. */
   beside?: (industry: Industry) => string
   apply(code: string): Promise<Reply<{ count: number }>>
-  next(): unknown
 }
 
-export async function offerIndustries({ title, warning, beside, apply, next }: Offer) {
+export async function offerIndustries({ title, warning, beside, apply }: Offer) {
   const reply = await here(apiGet('/ind/list'))
   if (!reply.ok) return toast('加载失败', false)
   sheet(title, (box) => {
     const choose = ({ code }: Industry) => {
       box.close()
-      return saved(apply(code), { done: ({ count }) => `已生成 ${count} 道工序`, failed: '套用失败', next })
+      return saved(apply(code), { done: ({ count }) => `已生成 ${count} 道工序`, failed: '套用失败' })
     }
     return [
       warning,

@@ -11,7 +11,7 @@ import { row, rows } from '../../../kit/records'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { ready, saved } from '../../../shell/requests/service'
-import { backTo, drawPage, here, redraw } from '../../../shell/routing/routing'
+import { backTo, drawPage, here } from '../../../shell/routing/routing'
 import { begunBy, ifMay } from '../../../shell/session/user'
 import { LOCAL_MATERIALS, saveMaterials } from '../../orders/schedule/records'
 import { note, subheading } from '../layout'
@@ -104,10 +104,7 @@ async function operationDialog(before?: StandardOperation) {
       operation.view(
         '保存',
         () =>
-          saved(apiPost('/routing/save', operation.body(before && { id: before.id })), {
-            done: '已保存',
-            next: redraw,
-          }),
+          saved(apiPost('/routing/save', operation.body(before && { id: before.id })), { done: '已保存' }),
         { beside: button('取消', box.close) },
       ),
     { as: 'box' },
@@ -120,7 +117,6 @@ function applyIndustry() {
     warning: callout('⚠ 会覆盖当前工序列表', 'amber'),
     beside: ({ units }) => units,
     apply: (code) => apiPost('/routing/apply', { code }),
-    next: redraw,
   })
 }
 
@@ -141,7 +137,7 @@ async function editWages() {
       if (!items.length) return box.close()
       const done = `已保存 ${items.length} 道`
       // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
-      const isSaved = await saved(apiPost('/routing/wage/batch', { items }), { done, next: redraw })
+      const isSaved = await saved(apiPost('/routing/wage/batch', { items }), { done })
       if (!isSaved) list = (await currentLibrary()) ?? list
     }
     return [

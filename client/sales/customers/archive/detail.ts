@@ -20,7 +20,7 @@ import { kpi, kpis, tag, tags, tinted, countedRows, row, rows } from '../../../k
 import { choosePicture } from '../../../kit/pictures'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
+import { drawPage, here, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { orderTag } from '../../orders/tables'
 import { contractsSection } from '../contracts/contracts'
@@ -124,7 +124,7 @@ function receiptsSection({ receipts }: PartyFile) {
 
 async function choosePortrait(id: string) {
   const data = await choosePicture({ square: 160, quality: 0.85 })
-  if (data && (await saved(apiPost('/archive/avatar', { id, data }), { alert: true, next: redraw })))
+  if (data && (await saved(apiPost('/archive/avatar', { id, data }), { alert: true })))
     await say('头像已更新')
 }
 

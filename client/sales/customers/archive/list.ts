@@ -24,7 +24,7 @@ import { myUser, may } from '../../../shell/session/user'
 import { worded } from '../../../shell/words/industry-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { backTo, chosenHere, drawPage, redraw, show } from '../../../shell/routing/routing'
+import { backTo, chosenHere, drawPage, show } from '../../../shell/routing/routing'
 import { KIND_WORD } from '../party-details'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { foot, type From } from './context'
@@ -152,7 +152,7 @@ function addParty(kind: PartyKind) {
   sheet(`新增${KIND_WORD[kind]}`, () =>
     party.view('保存', async (values) => {
       if (await isNamedOnPurpose(kind, values.name))
-        await saved(apiPost('/archive/add', { kind, ...values }), { done: '已保存', next: redraw })
+        await saved(apiPost('/archive/add', { kind, ...values }), { done: '已保存' })
     }),
   )
 }

@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { calledToday } from '../../../org/people/employees'
 import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here, redraw } from '../../../shell/routing/routing'
+import { here } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 
 /** Who keeps the customer or supplier, with how many others, and the last visit there. */
@@ -65,7 +65,6 @@ async function assignOwner(party: Party) {
             done: ({ owner, collabs }) =>
               `已分配：负责人 ${owner}${collabs.length ? `，协同 ${collabs.join('、')}` : ''}`,
             alert: true,
-            next: redraw,
           }),
         { beside: button('取消', box.close) },
       ),

@@ -11,7 +11,7 @@ import { namesOfEmployees } from '../../../org/people/choices'
 import { syncEmployees, workingEmployees } from '../../../org/people/employees'
 import { myName } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../../shell/routing/routing'
+import { drawPage, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { backToRecord, foot, type From, openFile, showRecord } from './context'
 
@@ -81,6 +81,6 @@ export function followsSection({ party, follows }: PartyFile) {
 /** After a refusal the question comes back with what was typed. */
 async function followAdd(party: string, typed = ''): Promise<void> {
   const txt = (await askText('添加跟进记录\n请输入跟进内容：', typed))?.trim()
-  if (txt && !(await saved(apiPost('/archive/follow', { party, txt }), { alert: true, next: redraw })))
+  if (txt && !(await saved(apiPost('/archive/follow', { party, txt }), { alert: true })))
     await followAdd(party, txt)
 }

@@ -14,7 +14,7 @@ import { workingEmployees } from '../../../org/people/employees'
 import { myUser } from '../../../shell/session/user'
 import { inTrade } from '../../../shell/words/industry-words'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here, redraw } from '../../../shell/routing/routing'
+import { here } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 
 export const TEAL = '#0d9488'
@@ -27,7 +27,7 @@ export function nodeList(
 ) {
   const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
-    ${rows(nodes, (node) => nodeRow(node, editable, redraw), none)}
+    ${rows(nodes, (node) => nodeRow(node, editable), none)}
     ${editable ? button('＋ 添加节点', () => addNode(contract)) : nothing}
   </div>`
 }
@@ -35,13 +35,12 @@ export function nodeList(
 function nodeRow(
   { id, kind, name, dueDate, amount, owner, ownerId, status, flag, left }: DatedNode,
   editable: boolean,
-  next: () => unknown,
 ) {
   const { done } = NODE_STATES[status]
   const colour: Colour = flag === 'overdue' ? 'red' : flag === 'soon' ? 'amber' : done ? 'green' : TEAL
   const due = left < 0 ? `逾期 ${-left} 天` : left ? `${left} 天后到期` : '今天到期'
   const remove = async () =>
-    (await ask('删除该节点？')) && saved(apiPost('/ctr/node/del', { id }), { alert: true, next })
+    (await ask('删除该节点？')) && saved(apiPost('/ctr/node/del', { id }), { alert: true })
   return row({
     key: id,
     title: done ? html`<s>${name}</s>` : name,
@@ -53,7 +52,7 @@ function nodeRow(
       editable || ownerId === myUser().id
         ? button(
             done ? '↺ 重开' : '✔ 完成',
-            () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true, next }),
+            () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true }),
             flag ? 'small main' : 'small',
           )
         : nothing,
@@ -91,7 +90,6 @@ async function addNode({ id: contract }: Pick<Contract, 'id'>) {
       const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
         alert: true,
-        next: redraw,
       })
     }),
   )

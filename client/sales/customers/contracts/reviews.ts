@@ -9,7 +9,7 @@ import { field, form } from '../../../kit/form'
 import { may } from '../../../shell/session/user'
 import { ready, saved, service } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to } from '../../../shell/routing/routing'
 import { elementsCard, scoreCard, scoreText, versionRows } from './check-result'
 
 export function vCtrReviewList() {
@@ -94,7 +94,6 @@ function decision({ id, cur_step: step }: Review) {
   const decideStep = (action: 'pass' | 'reject', { opinion }: { opinion: string }) =>
     saved(apiPost('/ctrreview/step', { id, step, action, opinion }), {
       done: action === 'pass' ? '已通过' : '已退回',
-      next: redraw,
     })
   return entry.view('通过', (values) => decideStep('pass', values), {
     beside: button('退回修改', () => entry.submit((values) => decideStep('reject', values)), 'danger'),

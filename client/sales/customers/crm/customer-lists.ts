@@ -41,5 +41,5 @@ export function customerPages() {
 }
 
 export async function deleteAfter(question: string, send: () => Promise<Reply>) {
-  if (await ask(question)) await saved(send(), { done: '已删除', next: redraw })
+  if (await ask(question)) await saved(send(), { done: '已删除' })
 }

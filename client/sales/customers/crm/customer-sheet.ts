@@ -12,7 +12,6 @@ import { customerFields, type Entered, ownerField } from '../fields'
 import { isNamedOnPurpose } from '../records'
 import { deleteAfter } from './customer-lists'
 import '../customers.css'
-import { redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 
 /** The CRM has some fields of the record in a coarser form, and under names of its own. */
@@ -74,7 +73,7 @@ function bodyOf<F extends Record<string, Field<any, any>>>(customer: Form<F>, he
 
 async function saveCustomer<F extends { name: Field<any, any> }>(customer: Form<F>, held?: CrmCustomer) {
   if (held || (await isNamedOnPurpose('customer', String(customer.draft.name))))
-    await saved(apiPost('/crm/customer/save', bodyOf(customer, held)), { done: '已保存', next: redraw })
+    await saved(apiPost('/crm/customer/save', bodyOf(customer, held)), { done: '已保存' })
 }
 
 export function editCustomer(held?: CrmCustomer) {

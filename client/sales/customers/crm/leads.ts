@@ -12,7 +12,6 @@ import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { isNamedOnPurpose } from '../records'
 import { deleteAfter } from './customer-lists'
-import { redraw } from '../../../shell/routing/routing'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }) {
   return [
@@ -42,11 +41,7 @@ function leadRow(lead: Lead) {
 
 async function convertLead({ id, name }: Lead) {
   if ((await ask('转为正式客户？会同时创建联系人。')) && (await isNamedOnPurpose('customer', name)))
-    await saved(apiPost('/crm/lead/convert', { id }), {
-      done: '已转为客户',
-      failed: '转化失败',
-      next: redraw,
-    })
+    await saved(apiPost('/crm/lead/convert', { id }), { done: '已转为客户', failed: '转化失败' })
 }
 
 function editLead(held?: Lead) {
@@ -62,10 +57,7 @@ function editLead(held?: Lead) {
     held ? '编辑线索' : '新增线索',
     () =>
       lead.view('保存', () =>
-        saved(apiPost('/crm/lead/save', lead.body(held && { id: held.id })), {
-          done: '已保存',
-          next: redraw,
-        }),
+        saved(apiPost('/crm/lead/save', lead.body(held && { id: held.id })), { done: '已保存' }),
       ),
     { id: 'clMask' },
   )

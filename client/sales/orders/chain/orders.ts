@@ -17,7 +17,7 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { loaded, saved, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { redraw, show, to } from '../../../shell/routing/routing'
+import { show, to } from '../../../shell/routing/routing'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
 import { nextOf } from '../tables'
@@ -67,10 +67,7 @@ function orderRow(order: ListedOrder) {
 async function replaceGoods({ id, back }: ListedOrder) {
   const question = `客户退回的 ${amountsText(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
   if (await ask(question, '补发'))
-    await saved(apiPost('/so/replace', { order_id: id }), {
-      done: '订单已重新打开，请安排补发',
-      next: redraw,
-    })
+    await saved(apiPost('/so/replace', { order_id: id }), { done: '订单已重新打开，请安排补发' })
 }
 
 async function newOrder() {
@@ -116,7 +113,7 @@ async function newOrder() {
       const order = { customer_id, customer_name: '', own, order_date, deliver_date, items }
       return savedAfterAsking(
         (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
-        { done: '已创建', next: redraw },
+        { done: '已创建' },
       )
     }),
   )

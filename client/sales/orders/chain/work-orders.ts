@@ -16,7 +16,7 @@ import { ifMay, may } from '../../../shell/session/user'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here, redraw, show, to } from '../../../shell/routing/routing'
+import { here, show, to } from '../../../shell/routing/routing'
 import { pickInstead } from '../../../production/materials/recipes/substitutes'
 import { HOURS_COST } from '../../../production/orders/fields-and-marks'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
@@ -79,7 +79,6 @@ async function issueMaterials(wo_id: number) {
   return saved(apiPost('/wo/issue', { wo_id, wh, part }), {
     done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
     failed: '领料失败',
-    next: redraw,
   })
 }
 
@@ -110,7 +109,6 @@ async function finishWorkOrder(work: WorkOrderSummary) {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
             (unissued ? '。未领料，成本不含材料' : ''),
-          next: redraw,
         })
       }),
     { as: 'box' },

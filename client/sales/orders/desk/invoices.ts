@@ -138,13 +138,12 @@ async function issueInvoice({ id, title, total }: Invoice) {
     await saved(apiPost('/sales/invoice/issue', { id }), {
       alert: true,
       done: `发票已开具\n${id}\n${message}`,
-      next: redraw,
     })
 }
 
 async function withdrawRequest({ id, title }: Invoice) {
   if (await ask(`撤回开票申请 ${id}？\n${title}\n还没有开具，撤回后不再等待开票`))
-    await saved(apiPost('/sales/invoice/withdraw', { id }), { done: '已撤回', next: redraw })
+    await saved(apiPost('/sales/invoice/withdraw', { id }), { done: '已撤回' })
 }
 
 async function reverseInvoice({ id }: Invoice) {
@@ -152,7 +151,6 @@ async function reverseInvoice({ id }: Invoice) {
     await saved(apiPost('/sales/invoice/reverse', { id }), {
       alert: true,
       done: `已红冲\n${id}\n状态：已红冲`,
-      next: redraw,
     })
 }
 
