@@ -23,7 +23,6 @@ import {
   statusButtons,
   statusTag,
 } from './merchant-orders'
-import { sheet } from '../kit/dialogs'
 
 const TABS = [
   ['orders', '接单'],
@@ -180,10 +179,8 @@ function editStore(held?: Branch) {
     manager: field.text('店长', { value: held?.manager, max: 60 }),
     phone: field.text('门店电话', { value: held?.phone, as: 'tel', max: 30 }),
   })
-  sheet(held ? '编辑门店' : '新增门店', () =>
-    store.view('保存', () =>
-      saved(apiPost('/store/save', store.body(held && { id: held.id })), { done: '已保存' }),
-    ),
+  store.sheet(held ? '编辑门店' : '新增门店', '保存', () =>
+    saved(apiPost('/store/save', store.body(held && { id: held.id })), { done: '已保存' }),
   )
 }
 

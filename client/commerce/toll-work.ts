@@ -17,7 +17,6 @@ import { here, redraw } from '../shell/routing/routing'
 import { deleteAfter, statusTag } from './merchant-orders'
 import { loadDirectory } from '../sales/customers/records'
 import { field, form } from '../kit/form'
-import { sheet } from '../kit/dialogs'
 
 const COLOURS: Record<TollStatus, Colour> = {
   待加工: 'amber',
@@ -123,18 +122,16 @@ async function addOrder() {
     const body = { ...texts, in_qty, price, in_date: dayText(), due_date: due_date || null }
     return saved(apiPost('/oem/orders', body), { alert: true, done: ({ order_no }) => `已创建：${order_no}` })
   }
-  sheet('新来料登记', () =>
-    order.view('登记', save, {
-      // A short name makes a second debtor beside the customer's record.
-      live({ customer }) {
-        const typed = foldedName(customer)
-        const alike = customers.filter((name) => foldedName(name).includes(typed))
-        if (!typed || alike.some((name) => foldedName(name) === typed)) return nothing
-        const meant = alike.length ? `是不是「${alike[0]}」？` : '将按这个名称登记'
-        return callout(`客户档案里没有「${customer}」，${meant}`, 'amber')
-      },
-    }),
-  )
+  order.sheet('新来料登记', '登记', save, {
+    // A short name makes a second debtor beside the customer's record.
+    live({ customer }) {
+      const typed = foldedName(customer)
+      const alike = customers.filter((name) => foldedName(name).includes(typed))
+      if (!typed || alike.some((name) => foldedName(name) === typed)) return nothing
+      const meant = alike.length ? `是不是「${alike[0]}」？` : '将按这个名称登记'
+      return callout(`客户档案里没有「${customer}」，${meant}`, 'amber')
+    },
+  })
 }
 
 /** The totals replace the order's own. */
@@ -158,20 +155,19 @@ function noteProgress(order: TollOrder) {
       note: '录错了，在这里更正',
     }),
   })
-  sheet(`登记加工 · ${order_no}`, (box) =>
-    progress.view(
-      '保存',
-      (values) =>
-        saved(apiPost('/oem/orders/update', { id, ...editOf(order, values) }), {
-          failed: '更新失败',
-          refused: () => (box.leave(), redraw()),
-        }),
-      {
-        live: (draft) =>
-          done && !unbilled && (draft.out_qty ?? 0) > out_qty
-            ? callout('结算后又做完一批的，请选「已完成」')
-            : nothing,
-      },
-    ),
+  progress.sheet(
+    `登记加工 · ${order_no}`,
+    '保存',
+    (values, box) =>
+      saved(apiPost('/oem/orders/update', { id, ...editOf(order, values) }), {
+        failed: '更新失败',
+        refused: () => (box.leave(), redraw()),
+      }),
+    {
+      live: (draft) =>
+        done && !unbilled && (draft.out_qty ?? 0) > out_qty
+          ? callout('结算后又做完一批的，请选「已完成」')
+          : nothing,
+    },
   )
 }

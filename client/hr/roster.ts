@@ -5,7 +5,7 @@ import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import { adding, button, card, panel, empty, note } from '../kit/page'
 import { today } from '../kit/dates'
-import { ask, sheet } from '../kit/dialogs'
+import { ask } from '../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../kit/records'
 import { field, form, section } from '../kit/form'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
@@ -92,14 +92,14 @@ async function vRosterNew() {
       suggest: workingEmployees().map(nameOf),
     }),
   })
-  sheet(
+  entry.sheet(
     '＋ 新增排班',
-    () =>
-      entry.view('保存排班', ({ who, ...shift }) => {
-        const chosen = workingEmployees().find((each) => nameOf(each) === who)
-        const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
-        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班' })
-      }),
+    '保存排班',
+    ({ who, ...shift }) => {
+      const chosen = workingEmployees().find((each) => nameOf(each) === who)
+      const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
+      return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班' })
+    },
     { as: 'box' },
   )
 }

@@ -13,7 +13,7 @@ export interface Layer {
   leave(): void
 }
 
-interface Options {
+export interface Options {
   /** Opening another layer of the same id replaces this one. */
   id?: string
   /** `sheet` rises from the bottom, `box` stands in the middle, `full` takes the whole screen. */

@@ -6,12 +6,12 @@
  *       sku: field.select('物料', skus, { required: true }),
  *       qty: field.number('数量', { required: true, above: 0 }),
  *     })
- *     sheet('新增出库', (box) => out.view('确认出库', (values) => stockOut(values, box)))
+ *     out.sheet('新增出库', '确认出库', stockOut)
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
 import { adding, busy, card, link, type View } from './page'
-import { say } from './dialogs'
+import { type Layer, type Options, say, sheet } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
@@ -33,6 +33,13 @@ interface Around<F extends Fields> {
 export interface Form<F extends Fields> {
   /** The fields with their main button, which rests while `submit` runs. */
   view(button: View, submit: (values: Values<F>) => unknown, around?: Around<F>): TemplateResult
+  /** A sheet that holds this form alone. */
+  sheet(
+    title: View,
+    button: View,
+    submit: (values: Values<F>, box: Layer) => unknown,
+    options?: Around<F> & Options,
+  ): Layer
   /** Only the named fields, or all of them, for a page that arranges them itself. */
   fields(...names: (keyof F)[]): View
   /** Hands the values to `act` once they are `complete`. A second call meanwhile does nothing. */
@@ -130,6 +137,8 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
+    sheet: (title, button, submit, options) =>
+      sheet(title, (box) => self.view(button, (values) => submit(values, box), options), options),
     fields(...names) {
       const { id } = entry
       const shown = names.length ? (names as string[]) : Object.keys(fields)

@@ -69,14 +69,12 @@ const out = form({
 })
 
 function newStockOut() {
-  sheet('新增出库', (box) =>
-    out.view('确认出库', async ({ sku, qty }) => {
-      await pause(800)
-      box.close()
-      toast(`✅ ${sku} 已出库 ${qty}`)
-      out.reset()
-    }),
-  )
+  out.sheet('新增出库', '确认出库', async ({ sku, qty }, box) => {
+    await pause(800)
+    box.close()
+    toast(`✅ ${sku} 已出库 ${qty}`)
+    out.reset()
+  })
 }
 
 const order = form({

@@ -8,7 +8,7 @@ import type { Shift } from '../../api/production/floor/shifts'
 import { enteredQty, isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { link, type View, toast } from '../kit/page'
-import { askText, say, sheet } from '../kit/dialogs'
+import { askText, say } from '../kit/dialogs'
 import { fmt } from '../kit/records'
 import { field, form } from '../kit/form'
 import { myUser, may } from '../shell/session/user'
@@ -38,18 +38,18 @@ export async function correctReport(log: Logged) {
     hours: field.number('实际工时', { above: 0, hint: '不改可留空', when: () => mode === '计时' }),
     day: field.date('完成日期', { value: date, note: '工资计入这一天' }),
   })
-  sheet(
+  entry.sheet(
     what,
-    () =>
-      entry.view('确定', ({ qty: right = 0, by: id = worker, hours, day: on }) => {
-        const who = id === worker ? undefined : { id, name: '' }
-        const day = on === date ? undefined : on
-        if (right && right === qty && !who && !hours && !day) return toast('没有变化', false)
-        const isDone = right || hours || (!qty && (who || day))
-        return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
-          done: isDone ? '已更正' : '已撤回',
-        })
-      }),
+    '确定',
+    ({ qty: right = 0, by: id = worker, hours, day: on }) => {
+      const who = id === worker ? undefined : { id, name: '' }
+      const day = on === date ? undefined : on
+      if (right && right === qty && !who && !hours && !day) return toast('没有变化', false)
+      const isDone = right || hours || (!qty && (who || day))
+      return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
+        done: isDone ? '已更正' : '已撤回',
+      })
+    },
     { as: 'box' },
   )
 }

@@ -145,15 +145,14 @@ async function receiveForm(known: { newest: number }) {
     prod_date: field.date('生产日期'),
     exp_date: field.date('有效期至'),
   })
-  sheet(
+  receipt.sheet(
     '入库',
-    () =>
-      receipt.view('确认入库', (values) =>
-        saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
-          done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
-          failed: '入库失败',
-        }),
-      ),
+    '确认入库',
+    (values) =>
+      saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
+        done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
+        failed: '入库失败',
+      }),
     { id: 'batch' },
   )
 }

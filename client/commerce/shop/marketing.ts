@@ -4,7 +4,7 @@ import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
 import { button, link, callout, card, type View, dotted, stack } from '../../kit/page'
-import { askText, say, sheet } from '../../kit/dialogs'
+import { askText, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows, tinted, kpi, kpis } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
@@ -98,13 +98,11 @@ function addCoupon() {
     total: field.number('发行数量', { value: 100, min: 1, whole: true, required: true }),
     end_date: field.date('截止日期（可空）'),
   })
-  sheet('新建优惠券', () =>
-    coupon.view('保存', ({ threshold, amount, discount, end_date, ...values }) => {
-      const terms = isFull() ? { threshold, amount, discount: 1 } : { threshold: 0, amount: 0, discount }
-      const body = { ...values, ...terms, end_date: end_date || null, site_id: office.shop?.id }
-      return saved(apiPost('/shop/admin/coupon/save', body), { done: '已保存' })
-    }),
-  )
+  coupon.sheet('新建优惠券', '保存', ({ threshold, amount, discount, end_date, ...values }) => {
+    const terms = isFull() ? { threshold, amount, discount: 1 } : { threshold: 0, amount: 0, discount }
+    const body = { ...values, ...terms, end_date: end_date || null, site_id: office.shop?.id }
+    return saved(apiPost('/shop/admin/coupon/save', body), { done: '已保存' })
+  })
 }
 
 const TYPES = [

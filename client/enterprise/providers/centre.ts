@@ -192,11 +192,11 @@ function leadCard(lead: Lead, mayAssign: boolean) {
     ].filter(Boolean),
     open: openFile,
     buttons: [
-      button('📝 拜访', () => noteVisit(id, reload), 'small'),
-      isDeal ? nothing : button('✓ 成交', () => closeDeal(id, reload), 'small main'),
+      button('📝 拜访', () => noteVisit(id), 'small'),
+      isDeal ? nothing : button('✓ 成交', () => closeDeal(id), 'small main'),
       button('历史', openFile, 'small'),
-      isDeal || !mayAssign ? nothing : button('分配', () => assignLead(id, reload), 'small'),
-      isDeal ? nothing : button('释放', () => releaseLead(id, reload), 'small danger'),
+      isDeal || !mayAssign ? nothing : button('分配', () => assignLead(id), 'small'),
+      isDeal ? nothing : button('释放', () => releaseLead(id), 'small danger'),
     ],
   })
 }
@@ -219,7 +219,7 @@ function pools({ leads, quota }: Centre) {
       mark: tag(POOL_TAGS[chosen]),
       text: [dotted(contactOf(lead), `闲置${lead.idle_days}天`), `📍 ${addressText(lead) || '地址未填'}`],
       open: () => show('vLeadFile', lead.id),
-      buttons: button('领取并报备', () => claimLead(lead.id, reload), 'small main'),
+      buttons: button('领取并报备', () => claimLead(lead.id), 'small main'),
     })
   return [
     quota?.quota ? quotaCard(quota) : nothing,

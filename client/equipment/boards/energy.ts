@@ -4,7 +4,6 @@ import type { EnergyBoard } from '../../../api/equipment/boards'
 import { roundedYuan } from '../../../api/money'
 import { amountsText } from '../../kit/amounts'
 import { adding, callout, card, empty } from '../../kit/page'
-import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { made, worded } from '../../shell/words/industry-words'
@@ -106,9 +105,7 @@ function enterReading(meters: readonly string[]) {
     cost: field.amount('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
-  sheet('⚡ 抄表录入', () =>
-    reading.view('保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
-      saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), { done: '已保存' }),
-    ),
+  reading.sheet('⚡ 抄表录入', '保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
+    saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), { done: '已保存' }),
   )
 }

@@ -5,7 +5,6 @@ import { shortDay } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { amountsText, figuresText } from '../../kit/amounts'
 import { adding, card, empty, notes, panel, stack, spread } from '../../kit/page'
-import { sheet } from '../../kit/dialogs'
 import { barRow, fmt, tag, toned, row, rows, kpi, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -141,9 +140,10 @@ async function enterDay(plant: readonly Amount[]) {
     good: field.number(`良品${label}`, { value: 0, min: 0 }),
     unit: field.select('计量单位', units, { value: usual, required: true, when: () => units.length > 1 }),
   })
-  sheet('📈 设备停机录入', () =>
-    record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
+  record.sheet(
+    '📈 设备停机录入',
+    '保存',
+    ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
       saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), { done: '已保存' }),
-    ),
   )
 }

@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { adding, card, panel, facts, notes, page, dotted } from '../../kit/page'
-import { sheet } from '../../kit/dialogs'
 import { amountsText, figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, kpi, kpis, rateText, toned, row, rows } from '../../kit/records'
 import { monthFilter } from '../../kit/choices'
@@ -122,9 +121,7 @@ function enterSampling() {
     defect_type: field.text('不良类型', { hint: worded('如：套印不准 / 破损 / 烫金不实'), max: 50 }),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
-  sheet('🔍 抽检录入', () =>
-    entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
-      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存' }),
-    ),
+  entry.sheet('🔍 抽检录入', '保存', ({ checked = 0, defects = 0, ...texts }) =>
+    saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存' }),
   )
 }

@@ -5,7 +5,6 @@ import { passRate, resultOf } from '../../../api/equipment/quality/rules'
 import { goodRate } from '../../../api/warehouse/units'
 import { adding, button, ways, card, toast } from '../../kit/page'
 import { withWeekday, ymd } from '../../kit/dates'
-import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form, type Values } from '../../kit/form'
 import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedule/records'
@@ -85,7 +84,7 @@ function enterRecord(added: () => void) {
     note: field.text('备注 / 问题说明', { hint: worded('如 色差、套印不准等') }),
   }
   const entry = form(fields)
-  const box = sheet('＋ 质检记录', () => entry.view('保存', qcCreate), { as: 'box' })
+  const box = entry.sheet('＋ 质检记录', '保存', qcCreate, { as: 'box' })
 
   function qcCreate({ oid = '', total = 0, pass = 0, ...texts }: Values<typeof fields>) {
     const fail = Math.max(0, total - pass)

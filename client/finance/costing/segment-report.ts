@@ -4,7 +4,6 @@ import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/cos
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { round } from '../../../api/money'
 import { callout, note, notes, type View, toast, facts } from '../../kit/page'
-import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'
@@ -85,11 +84,10 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
     })
   }
 
-  const box = sheet(
-    html`段${seg_no} ${seg_name} · 报工`,
-    () => report.view('提交报工', sendReport, { laidOut }),
-    { id: 'ofReport' },
-  )
+  const box = report.sheet(html`段${seg_no} ${seg_name} · 报工`, '提交报工', sendReport, {
+    id: 'ofReport',
+    laidOut,
+  })
   function laidOut() {
     return [
       note(`${steps.length} 个工步连续走料 · 段末出半成品`),

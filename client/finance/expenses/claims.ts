@@ -18,7 +18,6 @@ import {
   spread,
   type View,
 } from '../../kit/page'
-import { sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
@@ -112,10 +111,8 @@ async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'i
     item: choiceField('费用科目', [item, ...choices.items], item),
     dept: choiceField('所属部门', [dept, ...choices.depts], dept),
   })
-  sheet(`更正 ${no}`, () =>
-    right.view('保存', (place) =>
-      saved(apiPost('/expense/claim/correct', { no, ...place }), { done: '已更正，预算和凭证已随之调整' }),
-    ),
+  right.sheet(`更正 ${no}`, '保存', (place) =>
+    saved(apiPost('/expense/claim/correct', { no, ...place }), { done: '已更正，预算和凭证已随之调整' }),
   )
 }
 

@@ -16,7 +16,7 @@ import { dayText } from '../../../api/times'
 import { chainText } from '../../approval/documents/filing/flow-preview'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button, link, callout, note, notes, spread, toast } from '../../kit/page'
-import { myConfirm, sheet } from '../../kit/dialogs'
+import { myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myName, myUser } from '../../shell/session/user'
@@ -78,13 +78,11 @@ export async function openQuickClaim(item = '', dept = '') {
     entry.fields('attach'),
     notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交'),
   ]
-  const box = sheet(
-    '费用报销单',
-    (box) => entry.view('提交报销单', fileClaim, { laidOut, beside: button('取消', box.close) }),
-    {
-      id: 'quickReimb',
-    },
-  )
+  const box = entry.sheet('费用报销单', '提交报销单', fileClaim, {
+    id: 'quickReimb',
+    laidOut,
+    beside: button('取消', () => box.close()),
+  })
 }
 
 /** The invoice's fields and their check. `claimed` answers the amount of the claim. */

@@ -164,16 +164,14 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
       await saved(apiPost('/fin/asset/del', { id }), { done: '已删除' })
   }
 
-  sheet(
-    asset ? `编辑资产 ${asset.code}` : '新增资产',
-    ({ close }) =>
-      editor.view('保存', save, {
-        live: (draft) =>
-          callout(previewDepreciation(draft.origin_value, draft.dep_years, draft.salvage_rate)),
-        beside: [asset ? button('删除资产', () => remove(asset), 'danger') : nothing, button('取消', close)],
-      }),
-    { id: 'faEdit' },
-  )
+  const box = editor.sheet(asset ? `编辑资产 ${asset.code}` : '新增资产', '保存', save, {
+    id: 'faEdit',
+    live: (draft) => callout(previewDepreciation(draft.origin_value, draft.dep_years, draft.salvage_rate)),
+    beside: [
+      asset ? button('删除资产', () => remove(asset), 'danger') : nothing,
+      button('取消', () => box.close()),
+    ],
+  })
 }
 
 function previewDepreciation(cost = 0, years = 0, salvage = 0) {

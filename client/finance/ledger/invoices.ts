@@ -170,18 +170,14 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
     if (await ask('删除这张发票？')) await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除' })
   }
 
-  const box = sheet(
-    invoice ? '编辑发票' : '录入发票',
-    ({ close }) =>
-      editor.view('保存', save, {
-        live: () => verdictBox(verdict),
-        beside: [
-          invoice ? button('删除发票', () => remove(invoice), 'danger') : nothing,
-          button('取消', close),
-        ],
-      }),
-    { id: 'invEdit' },
-  )
+  const box = editor.sheet(invoice ? '编辑发票' : '录入发票', '保存', save, {
+    id: 'invEdit',
+    live: () => verdictBox(verdict),
+    beside: [
+      invoice ? button('删除发票', () => remove(invoice), 'danger') : nothing,
+      button('取消', () => box.close()),
+    ],
+  })
 }
 
 function verdictBox(verdict: Verdict | undefined) {

@@ -9,7 +9,7 @@ import { type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects
 import { round, sum } from '../../../api/money'
 import { closingDay } from '../../../api/times'
 import { adding, button, card, empty, facts, toast } from '../../kit/page'
-import { ask, sheet } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { tag, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
@@ -116,15 +116,11 @@ function editVoucher(voucher: Voucher | undefined, period: string, proposed?: Pr
       await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除' })
   }
 
-  sheet(
-    voucher ? `修改凭证 ${voucher.vno}` : '新建凭证',
-    () =>
-      editor.view('保存凭证', save, {
-        live: (draft) => voucherSum(draft.lines),
-        beside: voucher ? button('删除该凭证', () => remove(voucher), 'danger') : nothing,
-      }),
-    { id: 'finVoucher' },
-  )
+  editor.sheet(voucher ? `修改凭证 ${voucher.vno}` : '新建凭证', '保存凭证', save, {
+    id: 'finVoucher',
+    live: (draft) => voucherSum(draft.lines),
+    beside: voucher ? button('删除该凭证', () => remove(voucher), 'danger') : nothing,
+  })
 }
 
 function voucherSum(lines: Line[]) {

@@ -6,7 +6,7 @@ import type { Overtime } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button, card, panel, empty, note, twoLines } from '../../kit/page'
-import { menu, say, sheet } from '../../kit/dialogs'
+import { menu, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { may, state } from '../../shell/session/user'
@@ -99,8 +99,8 @@ function correctOvertime({ no, name, date, hours }: Overtime) {
     date: field.date('加班日期', { value: date, required: true }),
     hours: field.number('加班时长（小时）', { value: hours, min: 0, required: true, note: '没有加班的填 0' }),
   })
-  sheet(`更正 ${name} 的加班`, () =>
-    right.view('保存', (values) => saved(apiPost('/hr/ot/correct', { no, ...values }), { done: '已更正' })),
+  right.sheet(`更正 ${name} 的加班`, '保存', (values) =>
+    saved(apiPost('/hr/ot/correct', { no, ...values }), { done: '已更正' }),
   )
 }
 

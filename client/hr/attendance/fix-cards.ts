@@ -4,7 +4,6 @@ import { button, card, panel, empty, note } from '../../kit/page'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
-import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { windowOf } from '../../shell/requests/mirrors'
@@ -78,7 +77,7 @@ function correctCard({ id, name, date, period }: FixCard) {
     date: field.date('补卡日期', { value: date, max: dayText(), note: '没有漏打卡的，清空日期' }),
     period: field.one('补卡时段', FIX_PERIODS, { value: period, required: true }),
   })
-  sheet(`更正 ${name} 的补卡`, () =>
-    right.view('保存', (values) => saved(apiPost('/att/fix/correct', { id, ...values }), { done: '已更正' })),
+  right.sheet(`更正 ${name} 的补卡`, '保存', (values) =>
+    saved(apiPost('/att/fix/correct', { id, ...values }), { done: '已更正' }),
   )
 }

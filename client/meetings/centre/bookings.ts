@@ -7,7 +7,7 @@ import type { Room } from '../../../api/meetings/rooms'
 import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
 import { button, decision, card, panel, empty, note, dotted, spread, stack } from '../../kit/page'
-import { ask, sheet } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { tag, row, rows, tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { countTodos } from '../../messaging/notices/badges'
@@ -100,23 +100,19 @@ function bookRoom(centre: Centre, room: Room) {
     ),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
-  sheet(
+  booking.sheet(
     `预约 ${room.name}`,
-    () =>
-      booking.view(
-        '确认预约',
-        ({ end = '', ...values }) =>
-          saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
-            done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
-            failed: '预约失败',
-            next: changed,
-          }),
-        {
-          live: () =>
-            note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
-        },
-      ),
-    { id: 'meetBook' },
+    '确认预约',
+    ({ end = '', ...values }) =>
+      saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
+        done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
+        failed: '预约失败',
+        next: changed,
+      }),
+    {
+      id: 'meetBook',
+      live: () => note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
+    },
   )
 }
 

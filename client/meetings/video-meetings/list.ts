@@ -4,7 +4,7 @@ import { groupBy } from '../../../api/groups'
 import { numberWithUnit } from '../../../api/money'
 import { adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
-import { menu, sheet } from '../../kit/dialogs'
+import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -96,31 +96,27 @@ function editMeeting(meeting: Meeting) {
       check: (typed) => !(minutesIn(typed) > 0) && '时长要大于 0 分钟',
     }),
   })
-  sheet(
+  const box = edit.sheet(
     '编辑会议',
-    (box) =>
-      edit.view(
-        '保存',
-        () => {
-          const { now: changed } = edit.edit((typed) => ({
-            title: typed.title,
-            date: looseDate(typed.date),
-            time: looseTime(typed.time),
-            dur: minutesIn(typed.dur),
-          }))
-          box.close()
-          const latest = MEETINGS.now(meeting)
-          if (latest) {
-            // A meeting that was moved reminds of its new start.
-            if ('date' in changed || 'time' in changed) delete latest.reminded
-            Object.assign(latest, changed)
-            store(MEETINGS, '会议已更新')
-          } else toast('会议已被删除', false)
-          draw()
-        },
-        { beside: button('取消', box.close) },
-      ),
-    { id: 'meetEdit', as: 'box' },
+    '保存',
+    () => {
+      const { now: changed } = edit.edit((typed) => ({
+        title: typed.title,
+        date: looseDate(typed.date),
+        time: looseTime(typed.time),
+        dur: minutesIn(typed.dur),
+      }))
+      box.close()
+      const latest = MEETINGS.now(meeting)
+      if (latest) {
+        // A meeting that was moved reminds of its new start.
+        if ('date' in changed || 'time' in changed) delete latest.reminded
+        Object.assign(latest, changed)
+        store(MEETINGS, '会议已更新')
+      } else toast('会议已被删除', false)
+      draw()
+    },
+    { id: 'meetEdit', as: 'box', beside: button('取消', () => box.close()) },
   )
 }
 

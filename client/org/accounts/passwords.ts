@@ -1,7 +1,7 @@
 /** The rules for passwords, and the change of one's own. */
 import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { today } from '../../kit/dates'
-import { ask, say, sheet } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { SECURITY, saveSecurity } from '../../shell/session/security'
@@ -66,13 +66,13 @@ export async function changeOwnPassword(question = '请输入原密码'): Promis
   })
   return new Promise((done) => {
     let changed = false
-    sheet(
+    passwords.sheet(
       '修改密码',
-      (box) =>
-        passwords.view('修改密码', async ({ oldPwd, newPwd }) => {
-          changed = await sendChange(oldPwd, newPwd)
-          if (changed) box.close()
-        }),
+      '修改密码',
+      async ({ oldPwd, newPwd }, box) => {
+        changed = await sendChange(oldPwd, newPwd)
+        if (changed) box.close()
+      },
       { as: 'box', closed: () => done(changed) },
     )
   })

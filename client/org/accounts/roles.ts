@@ -367,6 +367,10 @@ export async function transferOwnership() {
   )
   if (!next) return
   if (!(await ask(`确认把主管理员移交给 ${next.name} ？\n移交后你将变为普通管理员角色。`))) return
-  const request = apiPost('/perm/transfer', { uid: next.uid })
-  if (await saved(request, { alert: true, done: '✅ 已移交，请重新登录', failed: '移交失败' })) reloadPage()
+  await saved(apiPost('/perm/transfer', { uid: next.uid }), {
+    alert: true,
+    done: '✅ 已移交，请重新登录',
+    failed: '移交失败',
+    next: reloadPage,
+  })
 }

@@ -8,7 +8,7 @@ import { actions, button, callout, card, empty, page, type View, toast, link, ad
 import { monthChoice, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
-import { ask, sheet } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { barRow, kpi, kpis, tag, row, rows, toned, columns, fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
@@ -207,12 +207,11 @@ async function openPurchaseForm() {
       if (qty && price) purchase.set({ amount: round(qty * price) })
     },
   )
-  sheet(
+  purchase.sheet(
     '新增采购',
-    () =>
-      purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
-        saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), { done: '已记录' }),
-      ),
+    '保存',
+    ({ qty = 0, price = 0, amount = 0, ...texts }) =>
+      saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), { done: '已记录' }),
     { id: 'store' },
   )
 }
@@ -229,15 +228,14 @@ function openExpenseForm() {
     ymonth: field.month('月份', { value: shownMonth, required: true }),
     note: field.text('备注', { hint: '选填，如：12月房租', max: 200 }),
   })
-  sheet(
+  expense.sheet(
     '新增固定支出',
-    () =>
-      expense.view('保存', (values) =>
-        saved(apiPost('/store/cost/expense/save', values), {
-          done: '已记录',
-          next: () => ((shownMonth = values.ymonth), reload()),
-        }),
-      ),
+    '保存',
+    (values) =>
+      saved(apiPost('/store/cost/expense/save', values), {
+        done: '已记录',
+        next: () => ((shownMonth = values.ymonth), reload()),
+      }),
     { id: 'store' },
   )
 }

@@ -27,7 +27,7 @@ import {
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
 import { link, links, step, card, note, notes } from '../../kit/page'
-import { ask, askText, askWhich, say, sheet } from '../../kit/dialogs'
+import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -300,22 +300,22 @@ function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
     by: field.select('报工人', [...reporterChoices(), ['', '不计工资']], { value: own?.id, required: true }),
     hours: hoursField(() => Boolean(at && asksForHours(at.step))),
   })
-  sheet(
+  entry.sheet(
     '工序报工',
-    (box) =>
-      entry.view('确定', ({ qty: typed, by, hours }) => {
-        box.close()
-        const qty = sent(typed)
-        const made = { qty, by: { id: by, name: '' }, hours }
-        return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
-          const op = opOf(now, id)
-          const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
-          // Colleagues who share the operation take what exceeds this worker's part.
-          const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
-          const counted = reportDone(shown(qty), shown(passed(now.ops) - passed(before)), unit, op.name)
-          return `${counted}\n累计 ${fmt(shown(op.done))} / ${fmt(shown(op.qty))}（${percentDone(op)}%）${hint}`
-        })
-      }),
+    '确定',
+    ({ qty: typed, by, hours }, box) => {
+      box.close()
+      const qty = sent(typed)
+      const made = { qty, by: { id: by, name: '' }, hours }
+      return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
+        const op = opOf(now, id)
+        const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
+        // Colleagues who share the operation take what exceeds this worker's part.
+        const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
+        const counted = reportDone(shown(qty), shown(passed(now.ops) - passed(before)), unit, op.name)
+        return `${counted}\n累计 ${fmt(shown(op.done))} / ${fmt(shown(op.qty))}（${percentDone(op)}%）${hint}`
+      })
+    },
     { as: 'box' },
   )
 }

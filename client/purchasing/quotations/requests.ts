@@ -19,7 +19,7 @@ import {
   notes,
   dotted,
 } from '../../kit/page'
-import { say, sheet } from '../../kit/dialogs'
+import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -215,16 +215,14 @@ function quoteForm(request: QuoteRequest) {
     term: field.text('账期', { value: '月结 30 天', max: 40 }),
     note: field.text('备注（含运/预付等）', { max: 100 }),
   })
-  sheet('＋ 录入报价', (box) =>
-    entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
-      if (!(price > 0)) return say('请输入有效单价')
-      if (QUOTE_REQUESTS.now(request)?.quotes.some((quote) => quote.vid === vid))
-        return say('该供应商已报价，请先删除原报价再录入')
-      box.close()
-      const quote = { vid, price, moq: moq || qty, lead, term, note }
-      return change(request, ({ quotes }) => ({ quotes: [...quotes, quote] }))
-    }),
-  )
+  entry.sheet('＋ 录入报价', '保存报价', ({ vid, price = 0, moq, lead = 0, term, note }, box) => {
+    if (!(price > 0)) return say('请输入有效单价')
+    if (QUOTE_REQUESTS.now(request)?.quotes.some((quote) => quote.vid === vid))
+      return say('该供应商已报价，请先删除原报价再录入')
+    box.close()
+    const quote = { vid, price, moq: moq || qty, lead, term, note }
+    return change(request, ({ quotes }) => ({ quotes: [...quotes, quote] }))
+  })
 }
 
 export async function vRfqNew() {

@@ -132,21 +132,19 @@ function newPlan(draw: () => void) {
     }),
     include_safe: field.toggle('考虑安全库存（净需求 = 毛需求 − 库存 + 安全库存）', { value: true }),
   })
-  sheet('新建生产计划', () =>
-    entry.view('开始运算', ({ title, text, include_safe }) => {
-      const { items, unread } = planLinesOf(text)
-      if (unread.length) return say(`${unreadText(unread)}\n每行请写产品编码和数量，数量请填数字`)
-      if (!items.length) return toast('请填写生产计划', false)
-      return saved(apiPost('/mrp/calc', { items, include_safe }), {
-        failed: '运算失败',
-        next(reckoning) {
-          unsaved.set(thisCompany(), { ...reckoning, plan: { title, items, include_safe } })
-          if (reckoning.miss.length) toast(`缺少 BOM：${reckoning.miss.join('、')}`, false)
-          draw()
-        },
-      })
-    }),
-  )
+  entry.sheet('新建生产计划', '开始运算', ({ title, text, include_safe }) => {
+    const { items, unread } = planLinesOf(text)
+    if (unread.length) return say(`${unreadText(unread)}\n每行请写产品编码和数量，数量请填数字`)
+    if (!items.length) return toast('请填写生产计划', false)
+    return saved(apiPost('/mrp/calc', { items, include_safe }), {
+      failed: '运算失败',
+      next(reckoning) {
+        unsaved.set(thisCompany(), { ...reckoning, plan: { title, items, include_safe } })
+        if (reckoning.miss.length) toast(`缺少 BOM：${reckoning.miss.join('、')}`, false)
+        draw()
+      },
+    })
+  })
 }
 
 const planFromOrders = () => saved(apiPost('/mrp/from-so', {}), { failed: '推算失败', next: shortageSheet })

@@ -115,17 +115,15 @@ function receivePayment(receivable: ListedReceivable) {
     way: field.select('收款账户', [...PAY_WAYS, WRITTEN_OFF], { value: '银行转账', none: false }),
     at: field.date('收款日期', { value: ymd(), required: true }),
   })
-  sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>
-    entry.view('确认', ({ amount, ...values }) =>
-      saved(
-        apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
-        {
-          done: ({ status }) => (status === 2 ? '已结清' : `已收款 ${yuan(amount)}`),
-          failed: '收款失败',
-          // The page then shows the new balance, and the next tap begins with it.
-          refused: () => (box.leave(), redraw()),
-        },
-      ),
+  entry.sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, '确认', ({ amount, ...values }, box) =>
+    saved(
+      apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
+      {
+        done: ({ status }) => (status === 2 ? '已结清' : `已收款 ${yuan(amount)}`),
+        failed: '收款失败',
+        // The page then shows the new balance, and the next tap begins with it.
+        refused: () => (box.leave(), redraw()),
+      },
     ),
   )
 }

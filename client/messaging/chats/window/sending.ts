@@ -1,5 +1,5 @@
 /** What the user does in a chat: texts, mentions, files, code, places, and taking a message back. */
-import { askText, menu, say, sheet } from '../../../kit/dialogs'
+import { askText, menu, say } from '../../../kit/dialogs'
 import { fmtSize } from '../../../kit/file-kinds'
 import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
@@ -78,12 +78,10 @@ export function sendCode(chat: Chat) {
     text: field.text('粘贴代码内容', { lines: 8, as: 'code', required: true }),
     lang: field.text('语言标记（可留空）', { value: 'js', max: 50 }),
   })
-  sheet('代码', (box) =>
-    code.view('发送', ({ lang, text }) => {
-      send(chat, { code: { lang: lang || 'code', text } })
-      box.close()
-    }),
-  )
+  code.sheet('代码', '发送', ({ lang, text }, box) => {
+    send(chat, { code: { lang: lang || 'code', text } })
+    box.close()
+  })
 }
 
 export function copyCode({ code }: Message) {

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan, typedNumber } from '../../../../api/money'
 import { adding, button, card, toast } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
-import { askText, sheet } from '../../../kit/dialogs'
+import { askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { suppliedName } from '../../../purchasing/vendors/supplied'
@@ -111,23 +111,21 @@ function openMaterialForm() {
       max: 200,
     }),
   })
-  sheet('＋ 新增物料', (box) =>
-    entry.view('新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }) => {
-      if (!name) return toast('请填写物料名称', false)
-      LOCAL_MATERIALS.push({
-        no: nextNo(LOCAL_MATERIALS),
-        name,
-        cat,
-        unit,
-        stock,
-        warn,
-        price,
-        spec: '',
-        note,
-      })
-      return finish(box, saveMaterials(), '已新增')
-    }),
-  )
+  entry.sheet('＋ 新增物料', '新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }, box) => {
+    if (!name) return toast('请填写物料名称', false)
+    LOCAL_MATERIALS.push({
+      no: nextNo(LOCAL_MATERIALS),
+      name,
+      cat,
+      unit,
+      stock,
+      warn,
+      price,
+      spec: '',
+      note,
+    })
+    return finish(box, saveMaterials(), '已新增')
+  })
 }
 
 function openMovementForm(material: LocalMaterial, type: Movement['type']) {
@@ -137,17 +135,15 @@ function openMovementForm(material: LocalMaterial, type: Movement['type']) {
     qty: field.number(`数量（当前 ${material.stock} ${material.unit}）`, { hint: '数量' }),
     note: field.text('用途/来源说明', { hint: '如 供应商到货 / 生产领用', max: 200 }),
   })
-  sheet(`${sign} ${way} · ${material.name}`, (box) =>
-    entry.view(`确认${way}`, (values) => {
-      const { qty = 0 } = values
-      if (qty <= 0) return toast('请输入数量', false)
-      const held = LOCAL_MATERIALS.now(material)
-      if (!held) return toast(GONE, false)
-      if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
-      moveMaterial(held, type, qty, values.note || purpose)
-      return finish(box, saveMaterials(), `${way}成功`)
-    }),
-  )
+  entry.sheet(`${sign} ${way} · ${material.name}`, `确认${way}`, (values, box) => {
+    const { qty = 0 } = values
+    if (qty <= 0) return toast('请输入数量', false)
+    const held = LOCAL_MATERIALS.now(material)
+    if (!held) return toast(GONE, false)
+    if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
+    moveMaterial(held, type, qty, values.note || purpose)
+    return finish(box, saveMaterials(), `${way}成功`)
+  })
 }
 
 async function editWarning(material: LocalMaterial) {

@@ -1,6 +1,6 @@
 /** What a planner does to the schedule's orders. */
 import { asOptions } from '../../../kit/choices'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/page'
@@ -61,12 +61,10 @@ export async function openOrderForm() {
     }),
     note: field.text('备注', { hint: '客户/交期要求等', max: 200 }),
   })
-  sheet('＋ 新建生产工单', (box) =>
-    entry.view('创建工单', ({ qty, mat = '', ...values }) => {
-      if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
-      return finish(box, addOrder({ ...values, qty, mat }), '工单已创建')
-    }),
-  )
+  entry.sheet('＋ 新建生产工单', '创建工单', ({ qty, mat = '', ...values }, box) => {
+    if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
+    return finish(box, addOrder({ ...values, qty, mat }), '工单已创建')
+  })
 }
 
 export function addOrder(entered: Omit<PlannedOrder, 'no' | 'code' | 'done' | 'st' | 'created'>) {
@@ -99,27 +97,23 @@ export function askReason(order: PlannedOrder) {
     reason: firstOf('主要原因', asOptions(REASONS)),
     more: field.text('补充说明', { hint: '可选', max: 200 }),
   })
-  sheet(`⚠ 延期原因 · ${order.product}`, (box) =>
-    entry.view('保存原因', ({ reason, more }) => {
-      const held = PLANNED_ORDERS.now(order)
-      if (!held) return toast(GONE, false)
-      held.delayReason = more ? `${reason} · ${more}` : reason
-      return finish(box, saveAll(PLANNED_ORDERS), '延期原因已保存')
-    }),
-  )
+  entry.sheet(`⚠ 延期原因 · ${order.product}`, '保存原因', ({ reason, more }, box) => {
+    const held = PLANNED_ORDERS.now(order)
+    if (!held) return toast(GONE, false)
+    held.delayReason = more ? `${reason} · ${more}` : reason
+    return finish(box, saveAll(PLANNED_ORDERS), '延期原因已保存')
+  })
 }
 
 export function openReport(order: PlannedOrder) {
   const label = `${order.outputType === '纯消耗' ? '消耗数量' : '已完成数量'}（总 ${order.qty}）`
   const entry = form({ total: field.number(label, { value: order.done, hint: '输入已完成数量' }) })
-  sheet(`✔ 完成报工 · ${order.product}`, (box) =>
-    entry.view('保存报工', ({ total }) => {
-      if (total === undefined) return toast('请输入数量', false)
-      const booked = saveReport(order, Math.max(Math.trunc(total), 0))
-      if ('refusal' in booked) return toast(booked.refusal, false)
-      return finish(box, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
-    }),
-  )
+  entry.sheet(`✔ 完成报工 · ${order.product}`, '保存报工', ({ total }, box) => {
+    if (total === undefined) return toast('请输入数量', false)
+    const booked = saveReport(order, Math.max(Math.trunc(total), 0))
+    if ('refusal' in booked) return toast(booked.refusal, false)
+    return finish(box, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
+  })
 }
 
 /** Books an order's new total: what it adds is consumed and posted, whole or not at all. */

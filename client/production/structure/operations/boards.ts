@@ -7,7 +7,6 @@ import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { kpiOf } from '../../../kit/amounts'
 import { button, step, empty, heading, sideBySide, twoLines, dotted, toast } from '../../../kit/page'
-import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { asStored } from '../../../shell/words/demo-words'
@@ -166,5 +165,5 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq, asksForHours }: Wait
     settings.view(),
     report.fields('remark'),
   ]
-  sheet(kind.sheetTitle, () => report.view('提交报工', opBoardSubmit, { laidOut }))
+  report.sheet(kind.sheetTitle, '提交报工', opBoardSubmit, { laidOut })
 }

@@ -23,7 +23,7 @@ import {
   panel,
   empty,
 } from '../../../kit/page'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { tags, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
@@ -119,9 +119,7 @@ function setKwhPrice(now: number) {
     price: field.number('电价（元/kWh）', { value: now, required: true, above: 0 }),
     from: field.fromMonth('更早月份的能耗和成本仍按原来的电价计'),
   })
-  sheet('设电价', () =>
-    entry.view('保存', (price) => saved(apiPost('/fac/energy', price), { done: '已保存' })),
-  )
+  entry.sheet('设电价', '保存', (price) => saved(apiPost('/fac/energy', price), { done: '已保存' }))
 }
 
 export async function vLineOps(lineId: number, name = '产线') {

@@ -2,7 +2,6 @@
 import type { FactoryOperation, NewNode, NodeFields } from '../../../../api/production/structure/factories'
 import type { ById } from '../../../../api/schemas'
 import { button, sideBySide } from '../../../kit/page'
-import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
@@ -89,8 +88,10 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
   }
   // An operation has many short fields.
   const laidOut = place.level === 'op' ? () => sideBySide(node.fields()) : undefined
-  sheet(title, (box) => node.view('保存', savePlace, { laidOut, beside: button('取消', box.close) }), {
+  const box = node.sheet(title, '保存', savePlace, {
     as: 'box',
+    laidOut,
+    beside: button('取消', () => box.close()),
   })
 }
 

@@ -98,16 +98,11 @@ async function operationDialog(before?: StandardOperation) {
       if (unit) operation.set({ unit })
     },
   )
-  sheet(
+  const box = operation.sheet(
     '添加工序',
-    (box) =>
-      operation.view(
-        '保存',
-        () =>
-          saved(apiPost('/routing/save', operation.body(before && { id: before.id })), { done: '已保存' }),
-        { beside: button('取消', box.close) },
-      ),
-    { as: 'box' },
+    '保存',
+    () => saved(apiPost('/routing/save', operation.body(before && { id: before.id })), { done: '已保存' }),
+    { as: 'box', beside: button('取消', () => box.close()) },
   )
 }
 

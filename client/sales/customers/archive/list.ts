@@ -15,7 +15,6 @@ import {
 } from '../../../../api/sales/customers/party-rules'
 import { adding, link, callout } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
-import { sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { field, form } from '../../../kit/form'
 import { kpi, kpis, kpisInLine, tag, row, rows } from '../../../kit/records'
@@ -149,10 +148,8 @@ function addParty(kind: PartyKind) {
     addr: field.text('地址', { max: 200 }),
     tag: field.text(tags, { max: 40 }),
   })
-  sheet(`新增${KIND_WORD[kind]}`, () =>
-    party.view('保存', async (values) => {
-      if (await isNamedOnPurpose(kind, values.name))
-        await saved(apiPost('/archive/add', { kind, ...values }), { done: '已保存' })
-    }),
-  )
+  party.sheet(`新增${KIND_WORD[kind]}`, '保存', async (values) => {
+    if (await isNamedOnPurpose(kind, values.name))
+      await saved(apiPost('/archive/add', { kind, ...values }), { done: '已保存' })
+  })
 }

@@ -6,7 +6,7 @@ import type { Contract, ContractFile, DatedNode } from '../../../../api/sales/cu
 import { NODE_STATES } from '../../../../api/sales/customers/states'
 import { button, dotted } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { tag, tinted, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { loadEmployees, namesOfEmployees } from '../../../org/people/choices'
@@ -83,14 +83,12 @@ async function addNode({ id: contract }: Pick<Contract, 'id'>) {
       suggest: workingEmployees().map(nameOf),
     }),
   })
-  sheet('添加履约节点', () =>
-    node.view('保存', ({ amount = 0, owner, ...values }) => {
-      const chosen = workingEmployees().find((each) => nameOf(each) === owner)
-      // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
-      const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
-      return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
-        alert: true,
-      })
-    }),
-  )
+  node.sheet('添加履约节点', '保存', ({ amount = 0, owner, ...values }) => {
+    const chosen = workingEmployees().find((each) => nameOf(each) === owner)
+    // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
+    const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
+    return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
+      alert: true,
+    })
+  })
 }

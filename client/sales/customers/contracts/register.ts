@@ -3,7 +3,7 @@ import { sum, yuan } from '../../../../api/money'
 import { DUE_DAYS, isDueSoon } from '../../../../api/sales/customers/contract-rules'
 import { adding, button, card, spread, dotted, toast } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
@@ -107,24 +107,24 @@ function vContractNewDlg() {
     due: field.text('到期日', { hint: '12-20', max: 20 }),
     note: field.text('备注', { hint: '可选', max: 200 }),
   })
-  sheet(
+  entry.sheet(
     '＋ 新增合同',
-    (box) =>
-      entry.view('新增', ({ cus, amt = 0, sign, due, ...typed }) => {
-        const no = Math.max(0, ...CONTRACTS.map((each) => each.no)) + 1
-        CONTRACTS.unshift({
-          ...typed,
-          no,
-          code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
-          cus: cus || '-',
-          amt,
-          sign,
-          due: due || '暂无',
-          st: '执行中',
-        })
-        box.close()
-        if (saveRegister()) toast('已新增')
-      }),
+    '新增',
+    ({ cus, amt = 0, sign, due, ...typed }, box) => {
+      const no = Math.max(0, ...CONTRACTS.map((each) => each.no)) + 1
+      CONTRACTS.unshift({
+        ...typed,
+        no,
+        code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
+        cus: cus || '-',
+        amt,
+        sign,
+        due: due || '暂无',
+        st: '执行中',
+      })
+      box.close()
+      if (saveRegister()) toast('已新增')
+    },
     { as: 'box' },
   )
 }

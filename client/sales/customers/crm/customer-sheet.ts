@@ -3,7 +3,6 @@ import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button, facts, sideBySide } from '../../../kit/page'
-import { sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
 import { may } from '../../../shell/session/user'
@@ -81,27 +80,22 @@ export function editCustomer(held?: CrmCustomer) {
   const customer = form({ name, ...short, addr, remark })
   const remove = (id: number) =>
     deleteAfter('删除客户会同时删除其联系人和跟进记录，确定？', () => apiPost('/crm/customer/del', { id }))
-  sheet(
-    held ? '编辑客户' : '新增客户',
-    () =>
-      customer.view('保存', () => saveCustomer(customer, held), {
-        laidOut: () => [
-          customer.fields('name'),
-          sideBySide(customer.fields(...(Object.keys(short) as (keyof typeof short)[]))),
-          customer.fields('addr', 'remark'),
-        ],
-        live: () =>
-          held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing,
-        beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
-      }),
-    { id: 'ccMask' },
-  )
+  customer.sheet(held ? '编辑客户' : '新增客户', '保存', () => saveCustomer(customer, held), {
+    id: 'ccMask',
+    laidOut: () => [
+      customer.fields('name'),
+      sideBySide(customer.fields(...(Object.keys(short) as (keyof typeof short)[]))),
+      customer.fields('addr', 'remark'),
+    ],
+    live: () => (held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing),
+    beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
+  })
 }
 
 export function editMainFields(held?: CrmCustomer) {
   const { name, contact, phone, taxno, credit_limit, credit_days, level } = crmFields(held)
   const customer = form({ name, contact, phone, taxno, credit_limit, credit_days, level })
-  sheet(held ? '编辑客户' : '新增客户', () => customer.view('保存', () => saveCustomer(customer, held)), {
+  customer.sheet(held ? '编辑客户' : '新增客户', '保存', () => saveCustomer(customer, held), {
     id: 'crmMask',
   })
 }

@@ -181,12 +181,10 @@ function editProduct(customer_id: number, changed: Reload, held?: Product) {
   })
   const body = () =>
     product.body(held && { id: held.id }, ({ price = 0, ...values }) => ({ customer_id, price, ...values }))
-  sheet(
+  product.sheet(
     held ? '编辑产品' : '添加协议产品',
-    () =>
-      product.view('保存', () =>
-        saved(apiPost('/crm/product/save', body()), { done: '已保存', next: changed }),
-      ),
+    '保存',
+    () => saved(apiPost('/crm/product/save', body()), { done: '已保存', next: changed }),
     { id: 'cpMask' },
   )
 }
@@ -203,12 +201,11 @@ function addFollowUp(customer_id: number, changed: Reload) {
     }),
     next_date: field.date('下次跟进日'),
   })
-  sheet(
+  follow.sheet(
     '写跟进',
-    () =>
-      follow.view('保存', (values) =>
-        saved(apiPost('/crm/follow/save', { customer_id, ...values }), { done: '已记录', next: changed }),
-      ),
+    '保存',
+    (values) =>
+      saved(apiPost('/crm/follow/save', { customer_id, ...values }), { done: '已记录', next: changed }),
     { id: 'cfMask' },
   )
 }

@@ -4,7 +4,7 @@ import type { Stored } from '../../../../api/records'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
 import { LEAD_STATES } from '../../../../api/sales/customers/states'
 import { adding, button, card, empty, dotted } from '../../../kit/page'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
@@ -53,12 +53,10 @@ function editLead(held?: Lead) {
     industry: field.text('行业', { value: held?.industry, max: 40 }),
     remark: field.text('备注', { value: held?.remark, max: 500 }),
   })
-  sheet(
+  lead.sheet(
     held ? '编辑线索' : '新增线索',
-    () =>
-      lead.view('保存', () =>
-        saved(apiPost('/crm/lead/save', lead.body(held && { id: held.id })), { done: '已保存' }),
-      ),
+    '保存',
+    () => saved(apiPost('/crm/lead/save', lead.body(held && { id: held.id })), { done: '已保存' }),
     { id: 'clMask' },
   )
 }

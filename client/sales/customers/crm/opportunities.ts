@@ -12,7 +12,6 @@ import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
 import { adding, button, card, panel, empty, spread, dotted } from '../../../kit/page'
 import { hue, hueStyle } from '../../../kit/colours'
-import { sheet } from '../../../kit/dialogs'
 import { fmt, tinted, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { inTrade } from '../../../shell/words/industry-words'
@@ -99,13 +98,11 @@ export async function editOpportunity(
       return { customer_id, amount, ...values }
     })
   const remove = (id: number) => deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }))
-  sheet(
+  opp.sheet(
     held ? '编辑商机' : '新建商机',
-    () =>
-      opp.view('保存', () => saved(apiPost('/crm/opp/save', body()), { done: '已保存', next: changed }), {
-        beside: held ? button('删除', () => remove(held.id), 'danger') : nothing,
-      }),
-    { id: 'coMask' },
+    '保存',
+    () => saved(apiPost('/crm/opp/save', body()), { done: '已保存', next: changed }),
+    { id: 'coMask', beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
   )
   if (!(await loaded(loadLists(CUSTOMERS)))) return
   customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)

@@ -99,8 +99,10 @@ async function newOrder() {
     }),
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })
-  sheet('新建销售订单', () =>
-    entry.view('保存', async ({ customer_id: chosen, order_date, deliver_date, price = 0, ...line }) => {
+  entry.sheet(
+    '新建销售订单',
+    '保存',
+    async ({ customer_id: chosen, order_date, deliver_date, price = 0, ...line }) => {
       const own = chosen === OWN
       const first = chosen ? undefined : await firstCustomer()
       if (!chosen && !first) return undefined
@@ -115,7 +117,7 @@ async function newOrder() {
         (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
         { done: '已创建' },
       )
-    }),
+    },
   )
 }
 

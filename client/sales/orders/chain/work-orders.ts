@@ -97,20 +97,20 @@ async function finishWorkOrder(work: WorkOrderSummary) {
       { value: stores[0]?.id, required: true, when: () => stores.length > 1 },
     ),
   })
-  sheet(
+  entry.sheet(
     '完工',
-    () =>
-      entry.view('确定', async ({ good_qty = 0, bad_qty = 0, hours, wh }) => {
-        if (!good_qty && !bad_qty) return toast('数量无效', false)
-        const far = `本次完工 ${fmt(good_qty)} ${unit}，工单还差 ${fmt(left)} ${unit}\n确认按实际数量登记？`
-        if (!(await isMeant(good_qty, left, far))) return undefined
-        const made = { wo_id: work.id, good_qty, bad_qty, hours, wh, seen: seenOf(work, 'done_qty') }
-        return saved(apiPost('/wo/finish', made), {
-          done: ({ batch_no, unissued }) =>
-            (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
-            (unissued ? '。未领料，成本不含材料' : ''),
-        })
-      }),
+    '确定',
+    async ({ good_qty = 0, bad_qty = 0, hours, wh }) => {
+      if (!good_qty && !bad_qty) return toast('数量无效', false)
+      const far = `本次完工 ${fmt(good_qty)} ${unit}，工单还差 ${fmt(left)} ${unit}\n确认按实际数量登记？`
+      if (!(await isMeant(good_qty, left, far))) return undefined
+      const made = { wo_id: work.id, good_qty, bad_qty, hours, wh, seen: seenOf(work, 'done_qty') }
+      return saved(apiPost('/wo/finish', made), {
+        done: ({ batch_no, unissued }) =>
+          (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
+          (unissued ? '。未领料，成本不含材料' : ''),
+      })
+    },
     { as: 'box' },
   )
 }
