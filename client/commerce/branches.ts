@@ -15,14 +15,7 @@ import { apiGet, apiPost } from '../shell/requests/rest'
 import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { saved, service, together } from '../shell/requests/service'
-import {
-  askWhatCameBack,
-  deleteAfter,
-  placeMark,
-  saveAndShow,
-  statusButtons,
-  statusTag,
-} from './merchant-orders'
+import { askWhatCameBack, deleteAfter, placeMark, statusButtons, statusTag } from './merchant-orders'
 
 const TABS = [
   ['orders', '接单'],
@@ -134,7 +127,7 @@ function orderRow(order: BranchOrder) {
     ].filter(Boolean),
     buttons: may('store.edit') && [
       statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
-        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) })),
+        saved(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) })),
       ),
       qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order), 'small'),
       button(

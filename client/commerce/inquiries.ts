@@ -10,8 +10,8 @@ import { kpi, kpisInLine, row, rows } from '../kit/records'
 import { myCompany, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
 import { apiGet, apiPost } from '../shell/requests/rest'
-import { service, together } from '../shell/requests/service'
-import { deleteAfter, handOut, saveAndShow, statusTag } from './merchant-orders'
+import { saved, service, together } from '../shell/requests/service'
+import { deleteAfter, handOut, statusTag } from './merchant-orders'
 import { askText, say } from '../kit/dialogs'
 import { typedNumber } from '../../api/money'
 
@@ -68,7 +68,7 @@ function inquiryRow(inquiry: Inquiry) {
     const answer = await askText('报价金额（元）', typed)
     if (answer === null) return
     const quote = typedNumber(answer)
-    if (quote >= 0) return saveAndShow(update({ status: '已报价', quote }), { alert: true })
+    if (quote >= 0) return saved(update({ status: '已报价', quote }), { alert: true })
     await say('请填写不小于 0 的数字')
     return poQuote(answer)
   }
@@ -86,11 +86,11 @@ function inquiryRow(inquiry: Inquiry) {
     ].filter(Boolean),
     buttons: may('crm.edit') && [
       to_call > 0 &&
-        button('📞 已联系客户', () => saveAndShow(apiPost('/portal/orders/called', { id })), 'small main'),
+        button('📞 已联系客户', () => saved(apiPost('/portal/orders/called', { id })), 'small main'),
       button('报价', poQuote, INQUIRY_STATES[status].waiting && !to_call ? 'small main' : 'small'),
       button(
         '成交',
-        () => saveAndShow(update({ status: '已下单' })),
+        () => saved(update({ status: '已下单' })),
         status === '已报价' && !to_call ? 'small main' : 'small',
       ),
       button(

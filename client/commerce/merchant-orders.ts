@@ -40,12 +40,8 @@ export function statusButtons<Status extends string>(
   )
 }
 
-/** Goes on even after a refusal: somebody else may have changed the record or deleted it, and the user has to see that. */
-export const saveAndShow = (request: Promise<Reply>, telling: { alert?: true; failed?: string } = {}) =>
-  saved(request, { ...telling, refused: redraw })
-
 export async function deleteAfter(question: string, request: () => Promise<Reply>) {
-  if (await ask(question)) await saveAndShow(request())
+  if (await ask(question)) await saved(request())
 }
 
 interface Ordered {

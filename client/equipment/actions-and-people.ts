@@ -9,12 +9,11 @@ import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/session/user'
-import { redraw } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 
-/** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
+/** Sends an action and tells how it went. */
 export const act = <Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) =>
-  saved(request, { alert: true, done, refused: redraw })
+  saved(request, { alert: true, done })
 
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const

@@ -162,14 +162,14 @@ addEventListener(
 addEventListener('cancel', () => closedBefore.forEach(resumeCopy), true)
 
 /**
- * The forms whose text a request has that was started with this button. In a list's row it sends only that row, in a form
- * only that form, and anywhere else all that stands on its sheet or page.
+ * What a button sends: in a list's row only that row, in a form only that form, and anywhere else all that stands on its
+ * sheet or page.
  */
-export function formsSentBy(button: Element | undefined) {
-  const around =
-    button?.closest('form, tr, .row, dialog') ?? (button?.isConnected === false ? button : document)
-  return [...formsIn(around), ...closedBefore]
-}
+export const sentBy = (button: Element | undefined) =>
+  button?.closest('form, tr, .row, dialog') ?? (button?.isConnected === false ? button : document)
+
+/** The forms whose text a request has that was started with this button. */
+export const formsSentBy = (button: Element | undefined) => [...formsIn(sentBy(button)), ...closedBefore]
 
 const formsIn = (place: ParentNode) => [...onPage].filter(({ mark }) => place.querySelector(fieldsOf(mark)))
 

@@ -15,7 +15,6 @@ import { together, savedAfterAsking } from '../../shell/requests/service'
 import { askWhatCameBack, statusButtons, statusTag } from '../merchant-orders'
 import type { Body, Tab } from './office'
 import { shWizard } from './wizard'
-import { redraw } from '../../shell/routing/routing'
 
 const COLOURS: Record<OrderStatus, Colour> = {
   待接单: 'amber',
@@ -88,10 +87,8 @@ function orderRow(order: ShopOrder, current: Shop) {
         status,
         ORDER_STATES[status].open,
         (to) =>
-          savedAfterAsking(
-            (confirmed) =>
-              apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
-            { refused: redraw },
+          savedAfterAsking((confirmed) =>
+            apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
           ),
         otype === '到店自取' ? '配送中' : undefined,
       ),

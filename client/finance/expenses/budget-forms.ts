@@ -12,7 +12,6 @@ import { note, notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { amountField, choiceField, formBox, loadChoices, type Reload } from './budget-lines'
-import { redraw } from '../../shell/routing/routing'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
   const choices = await loadChoices()
@@ -106,6 +105,6 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
 export function undoCarry({ id, item, fromM, toM, amt }: Carry) {
   const text = `将撤回「${item}」${fromM} 月 → ${toM} 月 的 ${yuan(amt)} 结转。\n撤回后额度回到源月份。`
   myConfirm('撤回结转', text, '确认撤回', async () => {
-    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转', refused: redraw })
+    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转' })
   })
 }

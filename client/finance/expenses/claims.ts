@@ -22,7 +22,7 @@ import { kpi, kpisInLine, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { show, redraw } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import {
   amountField,
@@ -95,11 +95,9 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
   ]
 }
 
-/** The list is loaded again after a refusal too: a colleague may have decided first. */
 async function decideClaim(no: string, act: 'pass' | 'reject') {
   await saved(apiPost('/expense/claim/decide', { no, act }), {
     done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
-    refused: redraw,
   })
 }
 

@@ -9,7 +9,6 @@ import { myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
-import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
 import { formBox, toHub } from './budget-lines'
@@ -82,7 +81,6 @@ function deleteItem(item: ItemStats) {
   const remove = async () => {
     await saved(apiPost('/expense/item/del', { name, withData }), {
       done: withData ? `科目「${name}」已删除` : '已删除',
-      refused: redraw,
     })
   }
   if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)

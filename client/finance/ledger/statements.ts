@@ -11,7 +11,6 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { redraw } from '../../shell/routing/routing'
 import { amountText, headLine, signedAmount } from './book-period'
 
 /** What the records that are booked by themselves don't hold. */
@@ -148,6 +147,5 @@ async function enterAmount(line: StatementLine, period: string) {
   if (Number.isNaN(amount)) return toast('请输入数字', false)
   const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
   const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
-  // After a refusal, the statement shows what a colleague has entered.
-  await saved(request, { done: '已保存', refused: redraw })
+  await saved(request, { done: '已保存' })
 }

@@ -11,7 +11,7 @@ import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { table } from '../../kit/table'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, redraw, show } from '../../shell/routing/routing'
+import { drawPage, here, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { figure, stateTag } from '../employees-in-sight'
 import { locate, onMap } from '../position'
@@ -111,12 +111,7 @@ async function punch(group: Hours, out: boolean) {
     return say(
       '❌ 无法获取当前位置，不能打卡\n请开启手机定位权限后重试\n或使用下方「🛵 外勤打卡」（需上传位置与现场照片）',
     )
-  // A refusal is followed by a redraw too: the shift may have turned, or another device may have punched.
-  await saved(apiPost('/att/punch', { out, coord }), {
-    alert: true,
-    done: (lines) => lines.join('\n'),
-    refused: redraw,
-  })
+  await saved(apiPost('/att/punch', { out, coord }), { alert: true, done: (lines) => lines.join('\n') })
 }
 
 function fieldCard(punches: FieldPunch[]) {

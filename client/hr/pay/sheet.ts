@@ -15,7 +15,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { csvDownload } from '../../shell/session/reports'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { myScope, scopeNotice } from '../employees-in-sight'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
@@ -187,7 +187,6 @@ async function payAll(sheet: PaySheet) {
   await saved(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), {
     alert: true,
     done: ({ count }) => `已发放 ${count} 人，员工将收到通知`,
-    refused: redraw,
   })
 }
 
@@ -199,7 +198,6 @@ async function payOne(sheet: PaySheet, slip: Slip) {
     await saved(apiPost('/hr/pay/pay', { month, no, seen: { net } }), {
       alert: true,
       done: `已发放给 ${name}`,
-      refused: redraw,
     })
 }
 

@@ -10,7 +10,7 @@ import { may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, redraw, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 
 export const WORK_LOG_FIELDS = mirror('workLogFields')
 
@@ -53,10 +53,7 @@ async function editField(old?: LogField) {
   if (lines === null) return
   const req = await ask('这个字段是否必填？\n确定=必填，取消=选填')
   const field = { label, ph, rows: rowsOf(lines), req }
-  // After a refusal, somebody else has changed the field, and the next questions begin with that.
-  await saved(apiPost('/worklog/field/save', old ? { key: old.key, ...editOf(old, field) } : field), {
-    refused: redraw,
-  })
+  await saved(apiPost('/worklog/field/save', old ? { key: old.key, ...editOf(old, field) } : field), {})
 }
 
 async function deleteField({ key, label }: LogField) {

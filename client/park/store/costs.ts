@@ -13,7 +13,7 @@ import { barRow, kpi, kpis, tag, row, rows, toned, columns, fmt } from '../../ki
 import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, here, redraw } from '../../shell/routing/routing'
+import { backTo, here } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import '../park.css'
 
@@ -244,12 +244,11 @@ async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
-  await saved(apiPost('/store/cost/purchase/del', { id }), { done, refused: redraw })
+  await saved(apiPost('/store/cost/purchase/del', { id }), { done })
 }
 
 async function deleteExpense(id: number) {
-  if (await ask('删除这条记录？'))
-    await saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', refused: redraw })
+  if (await ask('删除这条记录？')) await saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除' })
 }
 
 async function addSamples() {

@@ -167,11 +167,7 @@ function ownRow(record: FieldRecord) {
 function waitingRow(record: FieldRecord) {
   const { id, user_name, kind, mat_name, qty, unit, wd, hm, note } = record
   const opsHandle = (action: Decision['action']) =>
-    saved(apiPost('/ops/handle', { id, action }), {
-      done: action === 'pass' ? '已处理' : '已驳回',
-      // Another manager may have decided first.
-      refused: redraw,
-    })
+    saved(apiPost('/ops/handle', { id, action }), { done: action === 'pass' ? '已处理' : '已驳回' })
   return row({
     key: waitingKey(id),
     title: `${user_name} · ${KINDS[kind].label} · ${mat_name} ${fmt(qty)}${unit}`,

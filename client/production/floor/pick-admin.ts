@@ -71,7 +71,7 @@ function waitingCard(request: PickRequest) {
 
 async function turnDown(no: string) {
   const why = (await askText(`为什么退回 ${no}？领料人会收到`))?.trim()
-  if (why) await saved(apiPost('/floor/pick/refuse', { no, why }), { done: '已退回', refused: redraw })
+  if (why) await saved(apiPost('/floor/pick/refuse', { no, why }), { done: '已退回' })
 }
 
 /** Whoever can't hand out all of it, or not at once, says how much goes out now. */

@@ -244,8 +244,6 @@ function waitingRow(report: ListedReport) {
   const decideReport = (action: Decision['action']) =>
     saved(apiPost('/prodreport/confirm', { id, action }), {
       done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
-      // Another manager may have decided first.
-      refused: redraw,
     })
   const made = `完成 ${countedIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   const facts = dotted(

@@ -40,7 +40,7 @@ import { newestIn, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
@@ -223,7 +223,7 @@ async function approve({ oid, no, vendor }: Purchase) {
   const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(priced))}\n\n通过后将向供应商下单`
   if (!(await ask(question))) return
   const done = `已通过，采购单已下达\n${no}`
-  await saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done, refused: redraw })
+  await saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done })
 }
 
 async function end({ iid, no, mat, qty, got, unit }: Purchase) {
@@ -238,7 +238,7 @@ async function reject({ oid, no }: Purchase) {
   if (!reason.trim()) return say('驳回必须填写原因')
   const done = `已驳回\n${no}\n原因：${reason}`
   const request = apiPost('/pur/order/status', { id: oid, status: 4, reason })
-  return saved(request, { alert: true, done, refused: redraw })
+  return saved(request, { alert: true, done })
 }
 
 export async function vPoNew() {

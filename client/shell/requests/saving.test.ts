@@ -20,7 +20,7 @@ test.each([
 
 test('a long refusal stays long enough to be read', async () => {
   vi.useFakeTimers()
-  await saved(Promise.resolve({ ok: false, msg: '长'.repeat(30) } as never))
+  await saved(Promise.resolve({ ok: false, msg: '长'.repeat(30) } as never), { stays: true })
   vi.advanceTimersByTime(6000)
   expect($('.toast.bad:not(.going)')).not.toBeNull()
   vi.advanceTimersByTime(1000)

@@ -6,6 +6,7 @@ import { drawScreen, redraw, type ScreenName, show } from '../routing/routing'
 import { openPage } from '../../testing/page'
 import { tabs } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
 import { saved, service, together } from './service'
 
@@ -29,6 +30,18 @@ function vFire() {
   })
 }
 
+let formsOpened = 0
+function vForm() {
+  formsOpened++
+  const entry = form({ name: field.text('名称') })
+  drawScreen(
+    page(
+      {},
+      entry.view('保存', () => saved(Promise.resolve(refusal as never))),
+    ),
+  )
+}
+
 const open = (name: string) => void show(name as ScreenName & 'vMine')
 const answer = async (at: number, reply: Reply<string[]>) => {
   asked[at]!(reply)
@@ -41,6 +54,7 @@ beforeEach(async () => {
   asked = []
   openPage({
     vFire: async () => ({ vFire }),
+    vForm: async () => ({ vForm }),
     vOther: async () => ({ vOther: () => drawScreen('别的页面') }),
     vSheet: async () => ({ vSheet: () => void sheet('新增设备', () => '') }),
     vSlowSheet: async () => {
@@ -144,4 +158,29 @@ test('a save is told wherever the user is, and goes on only where it was made', 
     expect(next).toHaveBeenCalledTimes(leave ? 0 : 1)
   }
   expect(document.querySelectorAll('.toast')).toHaveLength(2)
+})
+
+const refusal = { ok: false, msg: '同事已处理' }
+test.each([
+  [{ ok: true, data: null }, {}, 2],
+  [refusal, {}, 2],
+  [refusal, { stays: true }, 1],
+] as const)('after %o the screen is up to date, unless it %o', async (reply, saying, loads) => {
+  await answer(0, { ok: true, data: ['烟感'] })
+  await Promise.race([
+    saved(Promise.resolve(reply as never), saying),
+    new Promise((go) => setTimeout(go, 50)),
+  ])
+  expect(asked.length).toBe(loads)
+})
+
+test('a form that was refused stays as it is', async () => {
+  open('vForm')
+  await browser.getByLabelText('名称').fill('烟感')
+  await tap('保存')
+  await expect.element(browser.getByText('同事已处理')).toBeVisible()
+  expect([formsOpened, browser.getByLabelText('名称').element()]).toEqual([
+    1,
+    expect.objectContaining({ value: '烟感' }),
+  ])
 })

@@ -1,5 +1,5 @@
 /** What a screen asks of the back end: its content, and what its user saves. */
-import { endCopy, formsSentBy, resumeCopy } from '../../kit/half-written'
+import { endCopy, formsSentBy, resumeCopy, sentBy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
 import { ask, closeLayer, say } from '../../kit/dialogs'
 import { back } from '../routing/system-back'
@@ -136,7 +136,10 @@ interface Saying<Data> {
   next?: (data: Data) => unknown
   /** All stays as it is: the form's sheet open, as for the next entry, and the screen with what is entered on it. */
   stays?: true
-  /** What comes after a refusal, if the user is still there. */
+  /**
+   * What comes after a refusal, if the user is still there. Where no form was sent and success would bring the screen up to
+   * date, a refusal does so, too: a colleague may have been faster.
+   */
   refused?: () => unknown
 }
 
@@ -154,7 +157,7 @@ export function saved<Data>(request: Promise<Reply<Data>>, saying: Saying<Data> 
 /** As `saved`. Where the back end has a question first, the user is asked, and a yes sends the request again. */
 export function savedAfterAsking<Data>(
   send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
-  saying: Saying<Exclude<Data, Question>>,
+  saying: Saying<Exclude<Data, Question>> = {},
 ): Promise<boolean> {
   return follow(
     send(false) as Promise<Reply<Exclude<Data, Question>>>,
@@ -171,7 +174,10 @@ function formNow() {
   const parts = formsSentBy(button)
   parts.forEach(endCopy)
   const own = button?.closest('form')?.closest('dialog')
-  return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, sheet: own, parts }
+  const place = sentBy(button)
+  const hasFields = place.isConnected && place.querySelector('.field') !== null
+  const isPage = !sheet && $('#content .field') !== null
+  return { isShown: screenNow(), isPage, hasFields, sheet: own, parts }
 }
 
 /** Nothing has to be entered any more: the form goes, as by the browser's Back. */
@@ -187,7 +193,8 @@ async function follow<Data>(
   confirm?: () => Promise<Reply<Data>>,
   isLate = false,
 ): Promise<boolean> {
-  const { done, failed = '操作失败', alert, stays, next = stays ? undefined : redraw, refused } = saying
+  const { done, failed = '操作失败', alert, stays, next = stays ? undefined : redraw } = saying
+  const { refused = next === redraw && !form.hasFields ? redraw : undefined } = saying
   const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {

@@ -217,7 +217,7 @@ test('the answers to several questions stay until their request is carried out',
   let ok = false
   const tell = async () => {
     if ((await askText('沟通内容')) && (await askText('下一步计划')))
-      await saved(Promise.resolve(ok ? { ok, data: null } : { ok, msg: '没有权限' }))
+      await saved(Promise.resolve(ok ? { ok, data: null } : { ok, msg: '没有权限' }), { stays: true })
   }
   const answer = async (label: string, text?: string) => {
     await expect.element(browser.getByLabelText(label)).toBeVisible()

@@ -198,10 +198,9 @@ function tellSent({ no, name, qty, unit, fromWh, toWh }: StockTransfer) {
   return myConfirm('调拨已发出', lines.join('\n'))
 }
 
-/** After a refusal, a colleague may have received the goods a moment ago. */
 function receive({ no, name, unit, toWh, toLoc, ...sent }: StockTransfer, qty = sent.qty) {
   const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
-  return saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done, refused: redraw })
+  return saved(apiPost('/wms/move/receive', { no, qty, seen: { qty: sent.qty } }), { done })
 }
 
 async function receivePart(transfer: StockTransfer) {
@@ -214,8 +213,5 @@ async function receivePart(transfer: StockTransfer) {
 
 async function takeBack({ no, name, qty, unit, fromWh }: StockTransfer) {
   if (!(await ask(`撤回 ${no}？\n${name} ${fmt(qty)} ${unit} 回到「${whOf(fromWh).name}」`))) return
-  await saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), {
-    done: '已撤回',
-    refused: redraw,
-  })
+  await saved(apiPost('/wms/move/receive', { no, back: true, seen: { qty } }), { done: '已撤回' })
 }

@@ -6,7 +6,7 @@ import { ask } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to } from '../../../shell/routing/routing'
 import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
 
 export async function vMyDocs() {
@@ -41,16 +41,12 @@ function application(item: ApprovalItem) {
   })
 }
 
-/** The list is read again after a refusal too: an approver may have been faster. */
 async function withdrawDoc({ no, type }: ApprovalItem) {
   if (!(await ask(`撤回《${type}》（${no}）？\n撤回后需重新提交，审批人会收到撤回提醒`))) return
-  await saved(apiPost('/approval/withdraw', { no }), { done: '已撤回，审批人已收到提醒', refused: redraw })
+  await saved(apiPost('/approval/withdraw', { no }), { done: '已撤回，审批人已收到提醒' })
 }
 
 async function resubmitMyDoc({ no, type }: ApprovalItem) {
   if (!(await ask(`重新提交《${type}》（${no}）？\n将重新进入审批流程`))) return
-  await saved(apiPost('/approval/resubmit', { no }), {
-    done: '已重新提交，审批人已收到通知',
-    refused: redraw,
-  })
+  await saved(apiPost('/approval/resubmit', { no }), { done: '已重新提交，审批人已收到通知' })
 }

@@ -6,7 +6,6 @@ import { button, decision, panel, empty, note, page, minuteOf } from '../../../k
 import { tag, row, rows } from '../../../kit/records'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { decidesOn } from '../../../shell/session/user'
-import { redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 
 export function vReleases() {
@@ -25,7 +24,7 @@ export function vReleases() {
 function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Release) {
   async function decide(pass: boolean) {
     const done = pass ? '已放行并发送' : '已驳回'
-    await saved(apiPost('/msg/force/decide', { id, pass }), { done, refused: redraw })
+    await saved(apiPost('/msg/force/decide', { id, pass }), { done })
   }
   return row({
     key: id,

@@ -23,7 +23,7 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { countOf, windowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs, wayToSteps } from '../lines'
@@ -120,16 +120,14 @@ function pickLog(picks: ConsumablePick[]) {
   ])
 }
 
-// After a refusal the screen is drawn anew too: a colleague may have picked meanwhile.
 async function pickOne({ mat, name, unit }: PickRow) {
   const done = ({ qty }: { qty: number }) => `已领用：${name} ${qty}${unit}（原料仓 −，线边仓 +）`
-  await saved(apiPost('/mat/pick', { mat, unit }), { done, refused: redraw })
+  await saved(apiPost('/mat/pick', { mat, unit }), { done })
 }
 
 const pickAll = () =>
   saved(apiPost('/mat/pick-all'), {
     done: ({ moved, skipped }) => `已补领 ${moved} 种${skipped ? `，${skipped} 种原料仓不足` : ''}`,
-    refused: redraw,
   })
 
 type Demand = ReturnType<typeof materialDemand>

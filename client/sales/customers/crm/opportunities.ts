@@ -50,8 +50,7 @@ function opportunityRow(opp: Opportunity) {
   const { id, title, customer_name, expect_date, amount, win_rate } = opp
   const moveTo = (stage: Stage) => {
     const edit = editOf<{ stage: Stage }>({ stage: opp.stage }, { stage })
-    // After a refusal, the list shows the stage that a colleague has chosen.
-    return saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', refused: redraw })
+    return saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进' })
   }
   const following = isOpen(opp) && STAGE_KEYS[STAGE_KEYS.indexOf(opp.stage) + 1]
   const lookOf = (stage: Stage) => (stage === following ? 'small main' : 'small')
