@@ -342,39 +342,59 @@ test.each([
   },
 )
 
+/** Of 100 cups that were made for an order, 60 have left, and the others have expired. */
+async function openExpired(company: number) {
+  const dairy = await openDairy(company)
+  const { post, get, sell } = dairy
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 200 })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 1, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const { id: order_id } = await sell('酸奶', 100)
+  const deliver = (goods?: number[]) => post('/so/deliver', { order_id, goods })
+  const make = async (good_qty: number) => {
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get('/wo/list')).list
+    await post('/wo/issue', { wo_id })
+    return post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  }
+  const { batch_no } = await make(100)
+  await deliver([60])
+  const { sku: made } = (await get('/stock/list')).list.find((row: { name: string }) => row.name === '酸奶')
+  const expired = { sku: made, qty: 100, batch_no, exp_date: dayText(-1) }
+  await post('/inv/batch/in', { ...expired, twins: { [`batch ${made} ${batch_no}`]: 'same' } })
+  const dispose = async (way: string, qty: number) =>
+    post('/lot/dispose', { id: (await get('/lot/list'))[0].id, way, qty })
+  const costs = async () =>
+    (await get('/prod/wo/margins')).rows.map(({ material }: { material: number }) => material)
+  return { ...dairy, paper, made, deliver, make, dispose, costs }
+}
+
 test.each([
   [7117, '发货'],
   [7118, '报废'],
 ])(
   'what has expired and is made anew costs its order the same, whichever of 发货 and 报废 comes first (%i, %s)',
   async (company, first) => {
-    const { post, get, sell } = await openDairy(company)
-    const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
-    const paper = { kind: '入库', wh: 'WH-01', loc: '', rel: '', by: '' }
-    await post('/wms/doc/book', { ...paper, sku, qty: 140 })
-    const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 1, loss_pct: 0 }
-    await post('/cost/bom/save', bill)
-    const { id: order_id } = await sell('酸奶', 100)
-    const make = async (good_qty: number) => {
-      await post('/so/to-wo', { order_id })
-      const [{ id: wo_id }] = (await get('/wo/list')).list
-      await post('/wo/issue', { wo_id })
-      return post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
-    }
-    const { batch_no } = await make(100)
-    await post('/so/deliver', { order_id, goods: [60] })
-    const { sku: made } = (await get('/stock/list')).list.find((row: { name: string }) => row.name === '酸奶')
-    const expired = { sku: made, qty: 100, batch_no, exp_date: dayText(-1) }
-    await post('/inv/batch/in', { ...expired, twins: { [`batch ${made} ${batch_no}`]: 'same' } })
-    if (first === '发货') await post('/so/deliver', { order_id })
-    const [{ id }] = await get('/lot/list')
-    await post('/lot/dispose', { id, way: '报废', qty: 40 })
+    const { deliver, make, dispose, costs } = await openExpired(company)
+    if (first === '发货') await deliver()
+    await dispose('报废', 40)
     await make(40)
-    await post('/so/deliver', { order_id })
-    const { rows } = await get('/prod/wo/margins')
-    expect(rows.map((row: { material: number }) => row.material)).toEqual([400, 1000])
+    await deliver()
+    expect(await costs()).toEqual([400, 1000])
   },
 )
+
+test('whoever uses some of the expired goods of an order bears only these', async () => {
+  const { post, sell, paper, made, dispose, costs } = await openExpired(7119)
+  await dispose('优先投产', 20)
+  const { order_no: order } = await sell('冰淇淋', 10)
+  const plan = { order, rt: '', qty: 10, unit: '盒', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  await post('/wms/doc/book', { ...paper, kind: '出库', wh: 'WH-02', sku: made, qty: 10, order: no })
+  expect(await costs()).toEqual([900, 100])
+})
 
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
   const { inside, post, get, sell } = await openDairy(7105)

@@ -12,7 +12,9 @@ import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-voucher
 import { workOn } from '../../../production/orders/own-goods'
 import { papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
+import { stockRowOf } from '../../../warehouse/stock/rows'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
+import { inStockUnit } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
 import { costOfGoods, workOnGoods } from './cost-share'
@@ -36,45 +38,49 @@ export const missGoods: Hears['goodsLeft'] = async (
   // What is left goes to those who are due first.
   const inTurn = concerned.toSorted((a, b) => (a.dd || '~').localeCompare(b.dd || '~') || a.id - b.id)
   const shelves: Shelves = new Map()
+  const left = new Map(
+    skus.map((sku) => [sku, -sum(lines, ({ row, converted }) => (row?.sku === sku ? converted : 0))]),
+  )
   for (const before of inTurn) {
     const order = asInStock(before, await heldFor(change, before, shelves))
-    const missing = order.items.map((line, item) =>
-      Math.max(0, round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)),
-    )
-    const lost = order.items.flatMap((line, item) =>
-      missing[item] ? `${productOf(line)} ${missing[item]} ${line.unit}` : [],
-    )
-    if (!lost.length) continue
     const { order_no, customer_name } = order
+    const missing: string[] = []
     const items = [...order.items]
-    for (const [item, qty] of missing.entries()) {
-      if (!qty) continue
-      const line = items[item]!
+    for (const [item, line] of order.items.entries()) {
+      const all = round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)
+      if (all <= 0) continue
+      missing.push(`${productOf(line)} ${all} ${line.unit}`)
+      // What has expired is missing, too, and hasn't left by this paper.
+      const { sku, ...goods } = goodsOf(before, item, all)
+      const there = left.get(sku)
+      if (!there) continue
+      const wanted = await inStockUnit(change, goods, (await stockRowOf(change, sku))!)
+      left.set(sku, rest(there, wanted))
+      const qty = round(all * Math.min(1, there / wanted), 6)
       const lost: Lost = { no, at: dayText(), rel: as === 'hand' ? rel : undefined, qty, cents: 0 }
       if (as === 'sale' || as === 'issue') {
-        const only = missing.map((each, at) => (at === item ? each : 0))
+        const only = order.items.map((_, at) => (at === item ? qty : 0))
         const cost = toCents(await costOfGoods(change, before, only))
-        const goods = goodsOf(before, item, qty)
         lost.bearer = bearer
         lost.cents = Math.max(0, Math.min(cost, await heldInWork(change, order_no)))
         lost.voucher = await postCostOfLost(change, order_no, lost.cents, { to: bearer, date })
         lost.work = await workOnGoods(change, before, item, qty)
-        const gone = lines.find(({ row, moved }) => row?.sku === goods.sku && moved < 0)
-        if (gone) {
-          gone.cost = sum([gone.cost ?? 0, toYuan(lost.cents)])
-          gone.work = sum([gone.work ?? 0, lost.work, -(await workOn(change, goods))])
-        }
+        const gone = lines.find(({ row, moved }) => row?.sku === sku && moved < 0)!
+        gone.cost = sum([gone.cost ?? 0, toYuan(lost.cents)])
+        const usual = await workOn(change, goodsOf(before, item, qty))
+        gone.work = sum([gone.work ?? 0, lost.work, -usual])
       }
       const lost_qty = round((line.lost_qty ?? 0) + qty, 6)
       items[item] = { ...line, lost_qty, lostBy: [...(line.lostBy ?? []), lost] }
     }
+    if (!missing.length) continue
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
     // What went out to be painted comes back, and isn't made again.
     const [title, text] = [
       '⚠️ 订单的货不够了',
-      `${order_no} ${customer_name} · ${lost.join('、')} 已出库（${rel}），不再回来的请重新生产`,
+      `${order_no} ${customer_name} · ${missing.join('、')} 已出库（${rel}），不再回来的请重新生产`,
     ]
     await notify(change, await whoSells(change, order), title, text, '订单', order_no)
   }
@@ -93,26 +99,27 @@ async function regain(change: Booker, no: string, date: string, back?: { qty: nu
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
     let now: ChainOrder = order
-    for (const [item, line] of order.items.entries()) {
-      const lost = line.lostBy?.find((each) => each.no === no)
-      const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
-      if (!lost || !most) continue
-      const qty = Math.min(lost.qty, most)
-      left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
-      const still = rest(lost.qty, qty)
-      if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
-      const lostBy = line.lostBy!.flatMap((each) =>
-        each !== lost ? each : still ? { ...lost, qty: still } : [],
-      )
-      const found = {
-        ...line,
-        // What was made anew meanwhile is over.
-        produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
-        lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
-        lostBy: lostBy.length ? lostBy : undefined,
+    for (const item of order.items.keys())
+      for (const lost of order.items[item]!.lostBy?.filter((each) => each.no === no) ?? []) {
+        const line = now.items[item]!
+        const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
+        const qty = Math.min(lost.qty, most)
+        if (!qty) continue
+        left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
+        const still = rest(lost.qty, qty)
+        if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
+        const lostBy = line.lostBy!.flatMap((each) =>
+          each !== lost ? each : still ? { ...lost, qty: still } : [],
+        )
+        const found = {
+          ...line,
+          // What was made anew meanwhile is over.
+          produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
+          lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
+          lostBy: lostBy.length ? lostBy : undefined,
+        }
+        now = withProduced(now, now.items.with(item, found))
       }
-      now = withProduced(now, now.items.with(item, found))
-    }
     if (now === order) continue
     await storeOrder(change, now)
     await settleNoticesOf(change, '订单', order.order_no)
@@ -139,10 +146,11 @@ export const goodsOutside: Hears['handedOut'] = {
       .flatMap(({ items }) => items.flatMap(({ lostBy = [] }) => lostBy))
       .find((each) => each.no === no)
     if (!lost) return undefined
-    const papers = (await papersOf(change, 'hand', lost.at)) ?? []
-    const paper = papers.find((each) => each.no === no && each.sku === sku)
+    const { sql, session } = change
+    const [paper] = await sql<Record<'cost' | 'qty', number>>`
+      select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
     const paid = paper && round((paper.cost / paper.qty) * qty)
-    const movement = { as: 'hand', by, rel: `${lost.rel} 回来`, undo: `outside ${no}` } as const
+    const movement = { as: 'hand', by, rel: lost.rel!, undo: `outside ${no}` } as const
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
     const own = { ...change, entry: undefined }
     const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
@@ -154,18 +162,12 @@ export const goodsOutside: Hears['handedOut'] = {
 /** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
 export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
   await moveBack(change, papers, { as: 'hand' })
-  const { sql, session } = change
-  const [left] = await sql<{ at: string; rel: string }>`
-    select at, rel from stock_docs where company = ${session.company} and sku = ${papers[0].sku} and no = ${no}`
+  const isAgain = (lost: Lost) => lost.no === papers[0].no
   for (const order of await CHAIN_ORDERS.open(change)) {
+    if (!order.items.some(({ lostBy }) => lostBy?.some(isAgain))) continue
     const items = order.items.map((line) => {
-      const { lostBy = [] } = line
-      const own = lostBy.filter((each) => [no, papers[0].no].includes(each.no))
-      const [qty, cents] = [sum(own, (each) => each.qty), sum(own, (each) => each.cents)]
-      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, qty, cents }
-      return own.length ? { ...line, lostBy: [...lostBy.filter((each) => !own.includes(each)), out] } : line
+      return { ...line, lostBy: line.lostBy?.map((lost) => (isAgain(lost) ? { ...lost, no } : lost)) }
     })
-    if (items.some((line, item) => line !== order.items[item]))
-      await CHAIN_ORDERS.put(change, { ...order, items })
+    await CHAIN_ORDERS.put(change, { ...order, items })
   }
 })
