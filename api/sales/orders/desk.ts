@@ -43,7 +43,9 @@ export interface Shipment extends OfCustomer {
   served?: { line: number; qty: number; unmade: number }
   /** The receivable by which its order was billed for it; 0 where that cost nothing. */
   bill?: number
-  /** Without an order: how much of it each receivable is for, by its id. */
+  /** With an order: what it is worth beyond what was ordered, and so is billed by itself. */
+  extra?: number
+  /** How much of it each receivable that somebody has typed is for, by its id. */
   billed?: Partial<Record<number, number>>
   /** What a receivable was lowered by for what came back of it, and on which day. */
   credited?: { amount: number; day: string }
@@ -200,8 +202,8 @@ export const NewInvoice = Adding(
 
 export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
-/** A shipment without an order. `amount` is what of it nobody has entered as a receivable. */
-export type Unbilled = Pick<Shipment, 'no' | 'party' | 'cus' | 'qty' | 'at' | 'amount'>
+/** A shipment without an order, or beyond it. `amount` is what of that nobody has entered as a receivable. */
+export type Unbilled = Pick<Shipment, 'no' | 'party' | 'cus' | 'item' | 'qty' | 'at' | 'amount'>
 
 export interface DeskApi {
   'GET /sales/accounts': { data: Account[] }

@@ -61,7 +61,7 @@ test('whoever changes the amount of an earlier month says where the difference b
 })
 
 test('goods that wait for a bill are proposed where they are worth its amount, until somebody chooses otherwise', async () => {
-  const goods = { party: 'C-1', cus: '北岸', qty: '1 台', at: dayText() }
+  const goods = { party: 'C-1', cus: '北岸', item: '水泵', qty: '1 台', at: dayText() }
   const unbilled = [
     { no: 'S-1', amount: 300, ...goods },
     { no: 'S-2', amount: 700, ...goods },

@@ -84,8 +84,8 @@ function unbilledRow(goods: Unbilled[]) {
   })
 }
 
-const shipmentText = ({ no, qty, at, amount }: Unbilled) =>
-  `${no} ${qty}（${shortDay(at)}，${roundedYuan(amount)}）`
+const shipmentText = ({ no, item, qty, at, amount }: Unbilled) =>
+  `${no} ${item} ${qty}（${shortDay(at)}，${roundedYuan(amount)}）`
 
 function receivableRow(receivable: ListedReceivable) {
   const { id, label, order_no, amount, bill_date, due_date, bal, sent, overdue, overdue_days } = receivable

@@ -166,12 +166,12 @@ interface Shipped {
 
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
- * any more. Answers which lines got them, with their worth, and how much of them, in the order's unit, is more than was
- * ordered: the order doesn't bill that.
+ * any more. Answers which lines got them, with their worth, and how much of them, in the order's unit, is `beyond` what was
+ * ordered: that is billed by itself.
  */
 export async function orderShipped(change: InCompany, row: SalesOrder, shipped: Shipped) {
   const order = await chainOrderOf(change, row)
-  if (!order) return { parts: [], beyond: 0 }
+  if (!order) return []
   const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
   if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
@@ -181,12 +181,12 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
     const delivered_qty = round(line.delivered_qty + qty, 6)
     items[at] = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
     const unmade = rest(items[at].produced_qty, line.produced_qty)
-    return { served: { line: at, qty, unmade }, share, worth: worthOf(line, qty) }
+    const beyond = Math.min(qty, leftAfter(delivered_qty, line.qty))
+    const extra = round(beyond * line.price) || undefined
+    return { served: { line: at, qty, unmade }, share, worth: worthOf(line, qty), beyond, extra }
   })
   if (parts.length) await storeOrder(change, withProduced(order, items))
-  const over = (lines: readonly OrderLine[]) =>
-    sum(lines, ({ qty, delivered_qty }) => Math.max(0, delivered_qty - qty))
-  return { parts, beyond: leftAfter(over(items), over(order.items)) }
+  return parts
 }
 
 /**

@@ -82,13 +82,17 @@ test('goods that travel beside an order are not billed as the order’s, and who
     { content: '晨光超市 黄油 10 盒 ¥300', is_read: 0 },
     { content: `晨光超市 酸奶 比订单 ${order_no} 多发 20，订单不含这部分` },
   ])
-  // The receivables name it until it is billed.
-  const [{ no, ...goods }] = await get('/fin/unbilled')
-  expect(goods).toMatchObject({ party, cus: '晨光超市', amount: 300 })
+  // The receivables name both until they are billed.
+  const goods = await get('/fin/unbilled')
+  expect(goods).toMatchObject([
+    { party, item: '黄油', amount: 300 },
+    { party, item: '酸奶', amount: 160 },
+  ])
   const bill = { received: '', order_no: '', invoice_no: '', bill_date: dayText(), due_date: '' }
-  await post('/ar/save', { id: 0, customer: '晨光超市', amount: 300, ...bill, sent: [no] })
+  const sent = goods.map(({ no }: { no: string }) => no)
+  await post('/ar/save', { id: 0, customer: '晨光超市', amount: 460, ...bill, sent })
   expect(await get('/fin/unbilled')).toEqual([])
-  expect((await told())[0]!.is_read).toBe(1)
+  expect(await told()).toMatchObject([{ is_read: 1 }, { is_read: 1 }])
 })
 
 test('what is shipped for a product in two lines of an order serves both, is billed at their prices, and can be taken back', async () => {

@@ -136,26 +136,29 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus, order: cited } = shipment
   const order = cited && (await ORDERS.get(change, cited))
   const { name } = (await stockAt(change, sku, whId))!
-  const { parts, beyond } = order
-    ? await orderShipped(change, order, { sku, name, qty, unit })
-    : { parts: [], beyond: 0 }
+  const parts = order ? await orderShipped(change, order, { sku, name, qty, unit }) : []
+  const beyond = round(
+    sum(parts, (part) => part.beyond),
+    6,
+  )
   const worth = sum(parts, (part) => part.worth)
   const { amount = worth } = shipment
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const isShared = parts.length > 1
   // Each line that gets some has its part of the goods and of their price.
   const goods = isShared
-    ? parts.map(({ served, share, worth: part }) => {
+    ? parts.map(({ served, share, worth: part, extra }) => {
         const qtyN = round(qty * share, 6)
         return {
           qtyN,
           qty: `${qtyN} ${unit}`,
           amount: round(amount * (worth ? part / worth : share)),
           served,
+          extra,
           paper,
         }
       })
-    : [{ amount: round(amount), served: parts[0]?.served }]
+    : [{ amount: round(amount), served: parts[0]?.served, extra: parts[0]?.extra }]
   const own: Shipment[] = []
   for (const each of goods) own.push(await addShipment(change, { ...shipment, ...each }))
   const { no } = own[0]!
@@ -177,7 +180,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const left = lines[0]!.row!
   if (beyond) {
     const message = `${cus} ${left.name} 比订单 ${cited} 多发 ${beyond}，订单不含这部分`
-    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收')
+    await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', message, '应收', shipment.party)
   }
   return { no, left, beyond }
 }

@@ -26,7 +26,7 @@ async function openShop(company: number) {
     Object.fromEntries(
       (await get('/fin/unbilled')).map(({ no, amount }: { no: string; amount: number }) => [no, amount]),
     )
-  return { ...books, sku, ship, bill, waiting }
+  return { ...books, sku, party, ship, bill, waiting }
 }
 
 test('a receivable is for the goods that its form names, in whole or in part, as long as it stands', async () => {
@@ -58,6 +58,24 @@ test('a receivable is for the goods that its form names, in whole or in part, as
   await post('/ar/save', { id: part, was: { invoice_no: '' }, now: { invoice_no: '0815' } })
   await bill(240, [one], { [`rest ${one}`]: 'other' })
   expect(await waiting()).toEqual({ [two]: 100, [three]: 300 })
+})
+
+test('what a customer got beyond their order is billed by itself, unless it came back first', async () => {
+  const { post, sku, party, bill, waiting } = await openShop(7962)
+  const items = [{ product_code: sku, product_name: '配电箱', unit: '张', qty: 10, price: 100 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 15, qty: '15 台', amount: 1500 }
+  const { no } = await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  expect(await waiting()).toEqual({ [no]: 500 })
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: no, qty: 2 }
+  await post('/wms/doc/book', paper)
+  expect(await waiting()).toEqual({ [no]: 300 })
+  expect(await post('/so/deliver', { order_id, goods: [] })).toMatchObject({ amount: 1000 })
+  const { id } = await bill(300, [no])
+  expect(await waiting()).toEqual({})
+  await post('/ar/del', { id })
+  expect(await waiting()).toEqual({ [no]: 300 })
 })
 
 test('what was billed before receivables said for which goods they are waits no more', async () => {

@@ -1,7 +1,8 @@
-/** Goods that customers have got without an order. A receivable that somebody types says which of them it is for. */
+/** Goods that customers have got without an order, or beyond what they had ordered. A receivable that somebody types says which of them it is for. */
 import { closableMonths, type Finding } from '../../../../api/finance/ledger/health'
 import { groupBy } from '../../../../api/groups'
 import { round, sum, toYuan, yuan } from '../../../../api/money'
+import { rest } from '../../../../api/purchasing/amounts'
 import type { Unbilled } from '../../../../api/sales/orders/desk'
 import { refuse } from '../../../base/endpoints'
 import { sortedOut } from '../../../base/list-memory'
@@ -10,15 +11,17 @@ import type { Check } from '../../../base/subsystem'
 import { isSame } from '../../../base/twins'
 import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
+import { stockRowOf } from '../../../warehouse/stock/rows'
 import { namesOfCustomers } from '../../customers/parties'
 import { SHIPMENTS } from '../records'
 import type { Bill } from './bill-rows'
 
-const sent = SHIPMENTS.derived(({ order, qtyN, back = 0, amount, bill = 0, billed, ...shipment }) => {
-  const { no, party = '', cus, qty, at } = shipment
+const sent = SHIPMENTS.derived(({ order, qtyN, amount, bill, billed, ...shipment }) => {
+  const { no, party = '', cus, item, sku = '', qty, at, extra = 0, back = 0, unbilledBack = 0 } = shipment
   // What came back needn't be paid, and an order bills its own.
-  const owed = order ? 0 : back && qtyN ? round(amount * (1 - back / qtyN)) : amount
-  return { no, party, cus, qty, at, owed, billed: billed ?? { [bill]: 0 } }
+  const [worth, gone] = [order ? extra : amount, order && bill !== undefined ? unbilledBack : back]
+  const owed = gone && qtyN ? rest(worth, (amount * gone) / qtyN) : worth
+  return { no, party, cus, item, sku, qty, at, owed, billed: { [bill ?? 0]: 0, ...billed } }
 })
 
 const onBill = sortedOut(({ billed }: Awaited<ReturnType<typeof sent>>[0]) => Object.keys(billed))
@@ -34,12 +37,16 @@ export const sentFor = async (reading: InCompany, { id }: Pick<Bill, 'id'>) =>
 export async function unbilledGoods(reading: InCompany, but = 0): Promise<Unbilled[]> {
   const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const names = await namesOfCustomers(reading)
-  return (await sent(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
+  const open = (await sent(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
     const { [but]: own, ...others } = billed
     const amount = round(owed - sum(Object.values(others), (part = 0) => part))
     const isOpen = own || (amount > 0 && goods.at >= since)
     return isOpen ? { ...goods, cus: names.get(goods.party) ?? cus, amount } : []
   })
+  const named = async ({ sku, item, ...goods }: (typeof open)[number]) => {
+    return { ...goods, item: (await stockRowOf(reading, sku))?.name ?? item }
+  }
+  return Promise.all(open.map(named))
 }
 
 /** A typed receivable is for these shipments. Where they are worth more, only the user knows whether the rest is billed later. */
