@@ -9,7 +9,6 @@ import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/o
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import {
-  deliveredWorth,
   isDispatched,
   leftAfter,
   perPiece,
@@ -227,7 +226,7 @@ export async function orderGotBack(change: InCompany, shipment: Shipment, qty: n
   const delivered_qty = round(line.delivered_qty - ((unbilledBack - before) * served!.qty) / qtyN, 6)
   const items = order.items.with(served!.line, { ...line, delivered_qty })
   // An order that ended without these goods awaits their bill.
-  const isOwed = hasEnded && exceeds(sum(items, deliveredWorth), order.billed ?? 0)
+  const isOwed = hasEnded && exceeds(delivered_qty, billedOf(order, line))
   await (isOwed ? reopen(change, { ...order, items }) : storeOrder(change, { ...order, items }))
   return { ...shipment, unbilledBack: unbilledBack || undefined }
 }

@@ -305,7 +305,7 @@ export async function returnToBatches(
   for (const each of returned) {
     const [part] = await sql<{ id: number; wh: string }>`
       select id, wh from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
-      order by case when wh = ${to} then 0 else 1 end, id desc limit 1`
+      order by case when wh = ${to} then 0 else 1 end, case when disposal = '' then 0 else 1 end, id desc limit 1`
     const isThere = !part!.wh || part!.wh === to
     const id = isThere ? part!.id : await addPart(change, part!.id, { wh: to, loc: '', qty: 0 })
     // Its rest may have been sent back or scrapped since.

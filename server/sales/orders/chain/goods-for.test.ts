@@ -251,7 +251,7 @@ test.each([
   },
 )
 
-test('what comes back of a batch that has expired meanwhile is no order’s', async () => {
+test('what comes back of a batch that has expired meanwhile is no order’s, whatever was released of it', async () => {
   const { post, get, order } = await openCosmetics()
   const { id: order_id, deliver, detail } = await order(100, '瓶', 'C')
   await post('/so/to-wo', { order_id })
@@ -260,10 +260,12 @@ test('what comes back of a batch that has expired meanwhile is no order’s', as
   await deliver({ goods: [60] })
   const twins = { [`batch C ${batch_no}`]: 'same' }
   await post('/inv/batch/in', { sku: 'C', qty: 100, batch_no, exp_date: dayText(-1), twins })
+  const [{ id }] = await get('/lot/list')
+  await post('/lot/dispose', { id, way: '降价使用', qty: 10 })
   const [{ no }] = await get('/wms/sent?sku=C')
   const back = { kind: '入库', sku: 'C', wh: 'WH-02', qty: 30, loc: '', rel: '', by: '' }
   await post('/wms/doc/book', { ...back, order: no })
-  expect(await deliver()).toMatchObject({ again: [{ qty: 40, unit: '瓶' }] })
+  expect(await deliver()).toMatchObject({ amount: 100, again: [{ qty: 30, unit: '瓶' }] })
   expect((await detail()).goods).toEqual([])
 })
 

@@ -149,6 +149,20 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   await comeBack(late, 5)
 })
 
+test('what turns out to have stayed with its customer is billed, also where the order was closed early', async () => {
+  const { order, comeBack, get, post } = await openJoinery(7308)
+  const { finish, ship, deliver } = await order(100, 10)
+  await finish(60)
+  await deliver({ goods: [30] })
+  const { no } = await ship(15)
+  await comeBack(no, 15)
+  await deliver({ goods: [], close: true, confirmed: true })
+  const { list } = await get('/wms/docs')
+  const paper = list.find(({ rel }: { rel: string }) => rel.startsWith('客户退货'))
+  await post('/wms/doc/undo', { id: paper.id })
+  expect(await deliver({ goods: [] })).toEqual({ amount: 150 })
+})
+
 test.each([
   ['has ended whole', 5],
   ['was closed early', 10],
