@@ -84,6 +84,8 @@ type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
   if (!session || !entry?.isDated || (entry.day && !entry.isChosen)) return
+  // The other one of the two may still enter it.
+  const keyOf = (id: number) => `${MISTAKE} ${id} ${session.user}`
   // With `|| ''`, the database reads the few mistakes, and not all that was done in these hours.
   const mistakes = await sql<{
     id: number
@@ -96,12 +98,12 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
       and at || '' >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id desc`
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
-    const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
+    const asked = { id: keyOf(id), question, same: '更正', again: true } as const
     if (!(await isSame({ sql, session, entry }, asked))) continue
     Object.assign(entry, { day: entry.day ?? day, paper: paper ?? undefined })
-    return tellApart({ sql, session }, asked.id)
+    return sql`update audit_log set day = null where company = ${session.company} and id = ${id}`
   }
-  for (const { id } of mistakes) await tellApart({ sql, session }, `${MISTAKE} ${id}`)
+  for (const { id } of mistakes) await tellApart({ sql, session }, keyOf(id))
 }
 
 interface Found extends Partial<Twin> {

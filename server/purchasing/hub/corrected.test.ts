@@ -460,6 +460,17 @@ test('two orders owe what their own goods cost, where one invoice has told that 
   keep(month, { 1403: -1230.09, 2221: 230.09, 2202: 1000 })
   await post('/pur/po/price', { no: mistyped, name: '木板', was: { price: 40 }, now: { price: 20 } })
   expect(await payables(mistyped, other)).toEqual([1000, 1000])
+
+  const both = [await order(), await order()]
+  const papers = [await receive(both[0]!, 50), await receive(both[1]!, 50)]
+  for (const [at, doc] of papers.entries()) {
+    const [amount, tax] = [1000 + 100 * at, 130 + 13 * at]
+    await books.invoice(`9800001${at}`, '林场', amount, tax, () => `goods ${doc}`)
+    keep(month, { 1403: amount - 1000, 2221: tax, 2202: 1000 - amount - tax })
+  }
+  for (const doc of papers) await undo(doc, 50)
+  for (const po of both) await receive(po, 50)
+  expect(await payables(...both)).toEqual([1130, 1243])
   await books.expectAlike()
 })
 

@@ -3,10 +3,10 @@ import { groupBy } from '../../../api/groups'
 import { round, sharedBy, toCents } from '../../../api/money'
 import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
-import type { Entry } from '../../base/twins'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
+import type { Posting } from '../../finance/ledger/voucher-draft'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
 import { type Paper, standing } from './document-costs'
@@ -35,10 +35,7 @@ interface Mistyped extends Bought {
 }
 
 /** The price of these purchased goods was mistyped: whoever has got them by now bears the right one. */
-export async function correctBought(
-  change: InCompany & { entry?: Entry },
-  { sku, unit, was, price, stay = [], ...own }: Mistyped,
-) {
+export async function correctBought(change: Posting, { sku, unit, was, price, stay = [], ...own }: Mistyped) {
   const goods = { sku, ...own }
   const papers = (await papersOf(change, own.purchase, true)).filter(
     (paper) => paper.sku === sku && !stay.includes(paper.undo),
@@ -120,7 +117,7 @@ async function retold(change: InCompany, doc: number, times: number, head: Head,
  * Purchased goods have come, or go back below 0. Where they are those of a delivery that was taken back, whatever their quantity is now,
  * what its invoice has told stays. Answers how much more they cost by their invoice, in cents.
  */
-export async function noteDelivery(change: InCompany, goods: Parameters<typeof noteBought>[1], head: Head) {
+export async function noteDelivery(change: Posting, goods: Parameters<typeof noteBought>[1], head: Head) {
   const mistake = goods.owed > 0 && (await toldOfMistake(change, goods))
   if (!mistake) return noteBought(change, goods)
   return (await retold(change, mistake.doc, goods.owed / mistake.bought, head, goods.id)).more

@@ -7,6 +7,7 @@ import { dayText } from '../../../api/times'
 import { newId } from '../../base/database'
 import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
+import type { Posting } from '../../finance/ledger/voucher-draft'
 import type { More } from './repriced'
 import type { Paper } from './document-costs'
 
@@ -184,16 +185,15 @@ export async function awaitAgain({ sql, session: { company } }: InCompany, doc: 
 }
 
 /** Goods have come, or go back below 0. Their invoice may have been there before them. Answers what it changes in their cost. */
-export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }: Owed) {
+export async function noteBought(change: Posting, { id: doc, vid, sku, owed }: Owed) {
   const { sql, session } = change
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
   if (owed < 0) return 0
-  const rows = await sql<Invoiced>`delete from stock_invoiced
-    where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} and told = 0 returning *`
-  const all = sum(rows, ({ bought }) => bought)
-  const share = all > owed ? owed / all : 1
-  let more = 0
-  for (const row of rows) {
+  let [left, more] = [owed, 0]
+  for (const { id, ...row } of await invoicedBefore(change, { id: doc, vid, sku })) {
+    if (row.told || !left) continue
+    const share = Math.min(1, left / row.bought)
+    await sql`delete from stock_invoiced where company = ${session.company} and id = ${id}`
     const [came, toCome] = [{ ...row, doc }, { ...row }]
     for (const figure of ['bought', 'cents', 'more'] as const) {
       came[figure] = Math.round(row[figure] * share)
@@ -201,6 +201,7 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     }
     await note(change, came)
     if (share < 1) await note(change, toCome)
+    left -= came.bought
     more += came.cents
   }
   return more
@@ -210,12 +211,21 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
  * An invoice that has told another price than the order is for one delivery. Where that was taken back, the next paper of these goods enters
  * it anew. Answers the mistake, and what it was bought for.
  */
-export async function toldOfMistake({ sql, session: { company } }: InCompany, { vid, sku }: Owed) {
-  const [mistake] = await sql<{ doc: number; bought: number }>`select -doc as doc, sum(bought) as bought
-    from stock_invoiced where company = ${company} and doc < 0 and vid = ${vid} and sku = ${sku} and told <> 0
-    group by doc order by doc desc limit 1`
-  return mistake && { doc: Number(mistake.doc), bought: Number(mistake.bought) }
+export async function toldOfMistake(change: Posting, goods: Owed) {
+  const rows = (await invoicedBefore(change, goods)).filter(({ told }) => told)
+  const doc = rows[0]?.doc
+  return doc && { doc: -doc, bought: sum(rows, (row) => (row.doc === doc ? row.bought : 0)) }
 }
+
+/** What has been invoiced and is still to come: first what this paper enters anew, or its purchase does. */
+const invoicedBefore = (
+  { sql, session: { company }, entry }: Posting,
+  { id, vid, sku }: Omit<Owed, 'owed'>,
+) => sql<Invoiced & { id: number }>`
+  select own.* from stock_invoiced as own join stock_docs as paper on paper.company = own.company and paper.id = ${id}
+    left join stock_docs as wrong on wrong.company = own.company and wrong.id = -own.doc
+  where own.company = ${company} and own.doc <= 0 and own.vid = ${vid} and own.sku = ${sku}
+  order by case when wrong.id = ${entry?.paper ?? 0} then 0 when wrong.record = paper.record then 1 else 2 end, own.doc, own.id`
 
 /** These goods are those of the mistake, and have its invoice. Answers what it changes in their cost. */
 export async function takeOver({ sql, session: { company } }: InCompany, mistake: number, doc: number) {

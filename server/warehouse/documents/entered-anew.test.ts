@@ -23,8 +23,10 @@ async function openStore(company: number) {
   })
   const order = await dispatch('货架', 100, '裁切')
   // A session doesn't last from month to month.
+  let role: 'admin' | 'manager' = 'admin'
+  const as = (next: typeof role) => void (role = next)
   const send = async (key: string, body?: object) =>
-    app.call(key, { token: await app.signIn('admin', company), body })
+    app.call(key, { token: await app.signIn(role, company), body })
   const papers = async () => (await send('GET /wms/docs')).data.list
 
   /** Answers the days about which its user was asked, and the day on which it counts. `corrects` is the one that they mean. */
@@ -48,7 +50,7 @@ async function openStore(company: number) {
     const { id } = (await papers()).find((each: any) => each.qty === qty && each.undoable)
     expect(await send('POST /wms/doc/undo', { id })).toMatchObject({ ok: true })
   }
-  return { enter, send, pick, takeOut, undo }
+  return { as, enter, send, pick, takeOut, undo }
 }
 
 test('mistakes are corrected one after the other, and each is asked about until it is', async () => {
@@ -74,6 +76,19 @@ test('what was taken back may be entered for an order, and of another material; 
   expect(await pick('M-2', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   await undo(70)
   expect(await takeOut(30)).toMatchObject({ asked: ['11-30'], day: '12-02' })
+  expect(await takeOut(31)).toMatchObject({ asked: [], day: '12-02' })
+})
+
+test('whoever had made the mistake goes on with something else, and the one who took it back enters it anew', async () => {
+  const { as, takeOut, undo } = await openStore(7805)
+  await takeOut(80)
+  setClock('2026-12-02 10:00')
+  as('manager')
+  await undo(80)
+  as('admin')
+  expect(await takeOut(30)).toMatchObject({ asked: ['11-30'], day: '12-02' })
+  as('manager')
+  expect(await takeOut(70, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   expect(await takeOut(31)).toMatchObject({ asked: [], day: '12-02' })
 })
 

@@ -118,12 +118,12 @@ export async function moveBack(
     lines.at(-1)!.paid = 'parts'
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
-  await countsFollow(moving.filter(({ qty }) => qty > 0))
-  if (hadLeft(papers[0].kind))
-    for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   for (const { sku, wh, qty } of lines)
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
+  await countsFollow(moving.filter(({ qty }) => qty > 0))
+  if (hadLeft(papers[0].kind))
+    for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   for (const paper of wrong) {
     await forgetMoved(change, paper.id)
     await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
