@@ -123,7 +123,7 @@ export interface DocumentPage {
 }
 
 export interface DocumentsApi {
-  /** `all` is what there is of the goods in all, as in a `StockLevel`. */
+  /** Of goods that have left, `all` is what there still is in all, as in a `StockLevel`; of others, the row's own quantity. */
   'POST /wms/doc/book': { body: Booking; data: StockRow & { all: number } }
   /** Takes back what a document has moved, or puts right how much. The record for which it moved follows. */
   'POST /wms/doc/undo': { body: Static<typeof RightQuantity>; data: null }

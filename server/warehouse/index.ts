@@ -61,6 +61,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     personLeaves: [storeDuty],
     undo: [handUndo],
     voucherGone: [reopenValues],
-    enteredAnew: [countFollows],
+    movedBefore: [countFollows],
   },
 }

@@ -20,7 +20,7 @@ import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { tollSales } from '../../commerce/toll-bills'
-import { waitingCountsOf } from '../../warehouse/documents/counts'
+import { waitingCountsOf } from '../../warehouse/stock/counted'
 import { awaitedCents } from '../../warehouse/costs/invoiced'
 import {
   BEARERS,

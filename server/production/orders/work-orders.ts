@@ -31,8 +31,7 @@ import { tellOfShortage } from '../../sales/orders/materials/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
 import { documentNumber } from '../../warehouse/documents/document-log'
-import { madeUpLine } from '../../warehouse/stock/stock'
-import { bookArrived } from '../../warehouse/documents/counts'
+import { bookStock, madeUpLine } from '../../warehouse/stock/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnit } from '../../warehouse/stock/units'
 import { standing } from '../../warehouse/costs/document-costs'
@@ -217,7 +216,7 @@ export const steps: Endpoints<StepsApi> = {
       const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
       const toCome = rest(isOpen ? workOrder.qty - spoiltOf(workOrder) : done, workOrder.receipt?.qty ?? 0)
       const cost = ordered.own && (await costOfNext(change, workOrder, qty, Math.max(qty, toCome)))
-      const { lines } = await bookArrived(
+      const { lines } = await bookStock(
         change,
         [{ sku, wh, qty, unit, loc, fresh, paid: cost ?? 0, batch }],
         {

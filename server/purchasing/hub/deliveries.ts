@@ -16,11 +16,10 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../base/files'
 import { MATERIALS } from '../../warehouse/masters/materials'
-import type { StockLine } from '../../warehouse/stock/stock'
+import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { standing } from '../../warehouse/costs/document-costs'
-import { bookArrived } from '../../warehouse/documents/counts'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { dropArrival, logArrival } from '../orders/arrivals'
@@ -196,7 +195,7 @@ async function takeIn(
   const goods = accepted.map(({ sku, ok: qty, unit, price = 0, fresh }) => {
     return { sku, wh: whId, loc: bin, qty, unit, fresh, paid: qty * price }
   })
-  await bookArrived(change, goods, {
+  await bookStock(change, goods, {
     as: 'purchase',
     no,
     rel: `${po} 验收入库`,

@@ -26,9 +26,8 @@ import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { ownerOf, whoSeesTo } from '../../org/people'
-import { bookArrived } from '../../warehouse/documents/counts'
 import { addDocument } from '../../warehouse/documents/document-log'
-import { madeUpLine, type Movement, type StockLine } from '../../warehouse/stock/stock'
+import { bookStock, madeUpLine, type Movement, type StockLine } from '../../warehouse/stock/stock'
 import { codesNamed, stockAt } from '../../warehouse/stock/rows'
 import { standing } from '../../warehouse/costs/document-costs'
 import { dropPaper, moveBack, onUndo } from '../../warehouse/documents/undoing'
@@ -303,7 +302,7 @@ function takeIn(
   const { sku, mat, unit, price = 0 } = order
   const fresh = { name: mat, unit, ...madeUpLine(change, 20) }
   const line = { ...place, sku, unit, fresh, paid: place.qty * price }
-  return bookArrived(change, [line], { ...paper, ...purchaseOf(order) })
+  return bookStock(change, [line], { ...paper, ...purchaseOf(order) })
 }
 
 export const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'mat'>) =>

@@ -1,7 +1,7 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
 import { figureText, round, signed, sum } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
-import { instantOf, monthBefore, shortDay, thisMonth } from '../../../api/times'
+import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import {
   type CountsApi,
   MOST_IN_COUNT,
@@ -10,21 +10,21 @@ import {
   type StockCount,
 } from '../../../api/warehouse/counts'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
-import { COUNT_STATES, DOCUMENT_KINDS } from '../../../api/warehouse/states'
-import type { StockDocument, Warehouse } from '../../../api/warehouse/stock'
+import { COUNT_STATES } from '../../../api/warehouse/states'
+import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import { mayDecideOn } from '../../base/caller'
-import { firstIdAt, ROOM, states, timeOfId } from '../../base/database'
+import { timeOfId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { type Acting, type InCompany, list } from '../../base/lists'
-import { countOn, dayOf, FOUND, isSame } from '../../base/twins'
+import type { Acting, InCompany } from '../../base/lists'
+import { countOn, dayOf, isSame } from '../../base/twins'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../../org/people'
-import { demoCounts } from '../demo'
+import { COUNTED, type Counted, countedAt, countsOf, isOf, STOCK_COUNTS } from '../stock/counted'
 import { freeAtLine } from '../stock/line-store'
 import { addDocument, undoOf } from './document-log'
-import { type Booked, type Booker, bookStock, type Movement, type StockLine } from '../stock/stock'
+import { type Booked, type Booker, bookStock, type StockLine } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
 import { inStockUnit } from '../stock/units'
 import { type Paper, placeBefore, putRight } from '../costs/document-costs'
@@ -33,15 +33,6 @@ import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
-
-const STOCK_COUNTS = list('counts', {
-  key: 'no',
-  read: { module: 'wms' },
-  open: ({ st }) => COUNT_STATES[st].undecided === true,
-  demo: demoCounts,
-})
-
-export const waitingCountsOf = (reading: InCompany) => STOCK_COUNTS.open(reading)
 
 export const waitingCounts: Waiting<'count'> = {
   type: 'count',
@@ -130,7 +121,7 @@ export const counts: Endpoints<CountsApi> = {
   },
 }
 
-async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCount, date: string) {
+async function bookDifferences(change: Acting, { no, by, diffs }: StockCount, date: string) {
   const rightened = []
   for (const diff of diffs) if (diff.opening) rightened.push(await correctOpening(change, diff))
   // The difference is booked, not the counted figure: goods may have moved since the count.
@@ -144,7 +135,7 @@ async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCo
   const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
   const lacking = corrections.filter(({ qty }) => qty < 0)
   countOn(change, date)
-  const serves = { kind: 'count', no, ends: true, from: since } as const
+  const serves = { kind: 'count', no } as const
   const paper = { as: 'count', no, by, rel: '盘点调整（已审批）', st: '已完成', date, serves } as const
   return [
     ...rightened,
@@ -155,8 +146,6 @@ async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCo
 }
 
 type Diff = StockCount['diffs'][number]
-
-const COUNTED = states(DOCUMENT_KINDS, 'counted')
 
 /**
  * Which papers have told wrongly what the company had brought along of these goods, by code. Only who counts knows whether that is so or some
@@ -196,119 +185,42 @@ async function correctOpening(change: Acting, { sku, wh, diff, opening }: Diff):
  * These goods turn out to have moved where that paper stands. Whoever has counted them since has found what there really was, so the count
  * has missed as much less, or more.
  */
-export async function countFollows(change: Booker, paper: number, moved: readonly StockLine[]) {
+export async function countFollows(change: Booker, place: number, moved: readonly StockLine[]) {
+  const { sql, session } = change
+  const [paper] = await sql<{ at: string }>`
+    select at from stock_docs where company = ${session.company} and id = ${place}`
+  // Of goods that a count had found, the paper came later than their place tells.
+  const since = Math.min(paper ? instantOf(paper.at) : Infinity, timeOfId(place))
   for (const line of moved) {
-    const count = await countedSince(change, { ...line, id: paper })
-    if (count) await follow(change, count, line)
+    const found = (await countsOf(change, line, place)).find(({ count }) => countedAt(count) >= since)
+    const row = found && (await stockAt(change, line.sku, line.wh))
+    if (row)
+      await (found.id ? bookMissed : findLess)(change, found, row, await inStockUnit(change, line, row))
   }
 }
 
-async function follow(change: Booker, count: Placed, { sku, wh, unit, qty: missed }: StockLine) {
-  const { no, by, at, id } = count
-  const qty = -missed
-  await bookStock({ ...change, entry: undefined }, [{ sku, wh, unit, qty }], {
+async function bookMissed(change: Booker, { count, id }: Counted, { sku, wh }: StockRow, missed: number) {
+  const { no, by, at } = count
+  await bookStock({ ...change, entry: undefined }, [{ sku, wh, qty: -missed }], {
     as: 'count',
     no,
     by,
-    kind: qty > 0 ? '盘盈' : '盘亏',
+    kind: missed < 0 ? '盘盈' : '盘亏',
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
     date: await dayInBooks(change, at),
     // What was found is there first, so that as much less of it can be.
-    place: qty > 0 ? placeBefore(id) : id,
+    place: missed < 0 ? placeBefore(id) : id,
   })
 }
 
-/**
- * Books goods that have come or were made. Where their paper comes late, a count may have found them already, as more than there should have
- * been. Only who enters them knows, and is asked once: then they came before that count.
- */
-export async function bookArrived(change: Booker, lines: readonly StockLine[], movement: Movement) {
-  const found = []
-  for (const line of change.entry?.paper ? [] : lines) {
-    const row = await stockAt(change, line.sku, line.wh)
-    const count = row && ((await waitsWithMore(change, row)) ?? (await foundMore(change, row)))
-    if (!count) continue
-    const qty = await inStockUnit(change, line, row)
-    // A few pieces too many are no delivery.
-    if (count.more < qty / 2) continue
-    const isThis = await isSame(change, {
-      id: `${FOUND} ${count.no} ${row.sku}`,
-      question: `盘点单 ${count.no}（${shortDay(count.at)}）多盘出「${row.name}」${figureText(count.more)} ${row.unit}。现在登记的就是这批货吗？`,
-      same: '是这批货（盘点时已在库）',
-      other: '不是，是另外的货',
-    })
-    if (isThis) found.push({ line, count, qty })
-  }
-  const place = found[0] && firstIdAt(countedAt(found[0].count)) - ROOM
-  const booked = await bookStock(change, lines, { ...movement, place, arrives: true })
-  for (const { line, count, qty } of found)
-    await (COUNT_STATES[count.st].undecided
-      ? findLess(change, count, { ...line, qty })
-      : follow(change, count, line))
-  return booked
-}
-
-/** The last count of this month or the last one, if it has found more of these goods than there should have been. */
-async function foundMore(reading: InCompany, { sku, wh }: Pick<StockLine, 'sku' | 'wh'>) {
-  const { sql, session } = reading
-  // What a first count has taken in was there before.
-  const [found] = await sql<{ no: string; id: number; more: number }>`
-    select no, min(id) as id, sum(case when kind = '盘亏' then -qty else qty end) as more from stock_docs
-    where company = ${session.company} and sku = ${sku} and wh = ${wh} and at >= ${monthBefore(thisMonth())}
-      and kind in ${COUNTED} and reason = 'count' group by no order by id desc limit 1`
-  if (!found || found.more <= 0) return undefined
-  return { ...(await STOCK_COUNTS.get(reading, found.no))!, ...found }
-}
-
-/** The same of a count that nobody has decided about yet. */
-async function waitsWithMore(reading: InCompany, goods: Pick<StockLine, 'sku' | 'wh'>) {
-  for (const count of await STOCK_COUNTS.open(reading)) {
-    const { diff: more = 0 } = count.diffs.find((diff) => isOf(diff, goods)) ?? {}
-    if (more > 0 && (await everHeld(reading)).has(goods.sku)) return { ...count, more, id: 0 }
-  }
-  return undefined
-}
-
-const countedAt = ({ since, at }: StockCount) => since ?? instantOf(at)
-
-/** Lowers what waits for approval, so that the supervisor decides about what is still too much or lacking. */
-async function findLess(change: Booker, { no }: StockCount, line: StockLine) {
-  const count = (await STOCK_COUNTS.get(change, no))!
+/** The supervisor decides about what is still too much or lacking. */
+function findLess(change: Booker, { count }: Counted, row: StockRow, missed: number) {
   const diffs = count.diffs.map((each) => {
-    if (!isOf(each, line)) return each
-    return { ...each, sys: round(each.sys + line.qty, 6), diff: round(each.diff - line.qty, 6) }
+    if (!isOf(each, row)) return each
+    return { ...each, sys: round(each.sys + missed, 6), diff: round(each.diff - missed, 6) }
   })
-  await STOCK_COUNTS.put(change, { ...count, diffs, diff: signed(sum(diffs, ({ diff }) => diff)) })
-}
-
-const isOf = (diff: Diff, { sku, wh }: Pick<StockLine, 'sku' | 'wh'>) => diff.sku === sku && diff.wh === wh
-
-/** With the id of its own document, if it has one. */
-type Placed = StockCount & { id: number }
-
-/** The first count of these goods after that document, unless it was rejected. */
-async function countedSince(
-  reading: InCompany,
-  { id, sku, wh }: Pick<StockDocument, 'id' | 'sku' | 'wh'>,
-): Promise<Placed | undefined> {
-  const { sql, session } = reading
-  const [paper] = await sql<{ at: string }>`
-    select at from stock_docs where company = ${session.company} and id = ${id}`
-  const booked = await sql<{ id: number; no: string }>`select id, no from stock_docs
-    where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
-      and kind in ${COUNTED} and qty > 0 order by id`
-  if (!paper) return undefined
-  // Of goods that a count had found, the paper came later than their place tells.
-  const since = Math.min(instantOf(paper.at), timeOfId(id))
-  for (const { id, no } of booked) {
-    const count = (await STOCK_COUNTS.get(reading, no))!
-    if (count.since! >= since) return { ...count, id }
-  }
-  const waiting = (await STOCK_COUNTS.open(reading)).find(
-    (count) => count.since! >= since && count.diffs.some((diff) => isOf(diff, { sku, wh })),
-  )
-  return waiting && refuse(`盘点单 ${waiting.no} 待审批。\n请主管先驳回盘点，更正后再重新盘点`)
+  return STOCK_COUNTS.put(change, { ...count, diffs, diff: signed(sum(diffs, ({ diff }) => diff)) })
 }
 
 async function submitted(

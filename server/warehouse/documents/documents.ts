@@ -22,7 +22,6 @@ import { levelOf } from '../stock/levels'
 import { freeAtLine } from '../stock/line-store'
 import type { Costing } from '../costs/document-costs'
 import { VENDORS } from '../masters/vendors'
-import { bookArrived } from './counts'
 import { addDocument, documentNumber, undoableAs } from './document-log'
 import { bookStock, type Movement } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
@@ -43,7 +42,8 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
     again: true,
     async run(change) {
       const row = await book(change, change.body)
-      return { ...row, all: (await levelOf(change, row.sku)).qty }
+      const { out } = DOCUMENT_KINDS[change.body.kind]
+      return { ...row, all: out ? (await levelOf(change, row.sku)).qty : row.qty }
     },
   },
 
@@ -190,8 +190,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     if (!typed) refuse('请选择目标库位')
     if (from === typed) refuse('调拨源库位与目标库位不能相同')
   }
-  if (!comesIn && qty > (held?.qty ?? 0))
-    refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
+  const short = (left: number) => `${kind}数量超出现有库存\n当前 ${name} 仅 ${left} ${unit}`
+  if ((isMove || (order && leaves)) && qty > (held?.qty ?? 0)) refuse(short(held?.qty ?? 0))
   if (isMove && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
 
   const signed = `${name} ${comesIn ? '+' : '-'}${qty}${unit}`
@@ -212,12 +212,12 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     return lines[0]!.row!
   }
   // What stays behind keeps its location.
-  const line = comesIn ? { qty, loc: typed || undefined } : { qty: -qty }
+  const line = comesIn ? { qty, loc: typed || undefined } : { qty: -qty, short }
   if (leaves && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
   // What was taken off the line may have been an order's, which has let it go.
   const undo = wh === LINE_STORE ? undefined : 'hand'
   const goods = { sku, wh, unit, ...line }
-  const { lines } = await (comesIn ? bookArrived : bookStock)(change, [goods], { as, undo, ...paper })
+  const { lines } = await bookStock(change, [goods], { as, undo, ...paper })
   await audit(change, `仓储${kind}`, signed)
   return lines[0]!.row!
 }

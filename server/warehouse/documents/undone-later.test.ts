@@ -466,27 +466,27 @@ test('an arrival stays whose rejected goods are settled, and so does the return 
   await expect(undoSettled()).rejects.toThrow(`${no} 已处理`)
 })
 
-test('a count has found what there is, also where something before it is taken back', async () => {
-  vi.useRealTimers()
-  const { mistake, book, post, steel, figures } = await openFactory(++company, true)
-  const undo = await mistake(() => book('入库', steel, 500))
-  const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 990 }] }
-  const submit = async () => (await post('/wms/count/submit', count)).count.no as string
-  const first = await submit()
-  const before = await figures()
-  await expect(undo()).rejects.toThrow('请主管先驳回盘点')
-  expect(await figures()).toEqual(before)
-  await post('/wms/count/reject', { no: first, reason: '有一张单据填错' })
-  await post('/wms/count/approve', { no: await submit() })
-  await undo()
-  vi.useRealTimers()
-  const right = await openFactory(++company, false)
-  const lines = [{ sku: right.steel, sys: 1000, real: 990 }]
-  const { no } = (await right.post('/wms/count/submit', { ...count, lines })).count
-  await right.post('/wms/count/approve', { no })
-  const [{ stock, worth, gap }, other] = [await figures(), await right.figures()]
-  expect([stock, worth, gap]).toEqual([other.stock, other.worth, other.gap])
-})
+test.each([true, false])(
+  'a count has found what there is, also where something before it is taken back, with its approval first: %s',
+  async (isDecided) => {
+    vi.useRealTimers()
+    const { mistake, book, post, steel, figures } = await openFactory(++company, true)
+    const undo = await mistake(() => book('入库', steel, 500))
+    const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 990 }] }
+    const approve = async () => post('/wms/count/approve', { no })
+    const { no } = (await post('/wms/count/submit', count)).count
+    if (isDecided) await approve()
+    await undo()
+    if (!isDecided) await approve()
+    vi.useRealTimers()
+    const right = await openFactory(++company, false)
+    const lines = [{ sku: right.steel, sys: 1000, real: 990 }]
+    const other = (await right.post('/wms/count/submit', { ...count, lines })).count
+    await right.post('/wms/count/approve', { no: other.no })
+    const [{ stock, worth, gap }, inTime] = [await figures(), await right.figures()]
+    expect([stock, worth, gap]).toEqual([inTime.stock, inTime.worth, inTime.gap])
+  },
+)
 
 test('goods that never came are owed to nobody, also after a count has missed them', async () => {
   vi.useRealTimers()

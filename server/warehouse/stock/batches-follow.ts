@@ -1,4 +1,6 @@
 /** The batches and the origins of goods follow what `bookStock` has moved. */
+import { sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { drawBatches, type Leaving, moveBatches, receiveBatch, takeOffBatch } from './batches'
@@ -11,6 +13,8 @@ import type { Booker, Movement, StockLine } from './movement'
 interface Moved extends Pick<Leaving, 'held' | 'usable' | 'bad'> {
   name: string
   qty: number
+  /** How much of them the store still has. */
+  left: number
   /** The goods stay the company's. */
   stays?: true
 }
@@ -19,7 +23,7 @@ interface Moved extends Pick<Leaving, 'held' | 'usable' | 'bad'> {
 export async function batchesFollow(
   change: Booker,
   { sku, wh, batch, batched }: StockLine,
-  { name, qty, stays, ...from }: Moved,
+  { name, qty, left, stays, ...from }: Moved,
   movement: Movement,
 ) {
   const { as, no, rel: why, serves, shipment } = movement
@@ -28,7 +32,10 @@ export async function batchesFollow(
   // What is bought is for nobody yet.
   const cause = { rel, record: as === 'purchase' ? '' : record }
   const own = typeof batch === 'number' ? batch : undefined
-  const drawn = await drawBatches(change, { wh, qty: -qty, batch: own, ...from, ...cause })
+  // What a count misses, or has found before its paper came, had no batch, if that can be.
+  const there = sum(from.held, (each) => ([wh, ''].includes(each.wh) ? each.qty : 0))
+  const gone = as === 'count' ? Math.min(-qty, rest(there, left)) : -qty
+  const drawn = await drawBatches(change, { wh, qty: gone, batch: own, ...from, ...cause })
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, ...cause, sku, qty, wh }, { name })

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { Fitting } from '../../../api/sales/orders/chain'
 import { offersFrom } from '../../../api/sales/orders/goods'
 import { dayText } from '../../../api/times'
+import { tellApart } from '../../base/twins'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
@@ -158,6 +159,7 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
         lines: [{ sku, sys, real: sys - qty }],
       })
       await post('/wms/count/approve', { no: count.no, ...(isBad ? areThese(wh) : {}) })
+      await inside((change) => tellApart(change, `counted ${count.no} ${sku}`))
       if (isBad) take(back, qty)
       else add(good, wh, -qty)
     },

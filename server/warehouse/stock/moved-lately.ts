@@ -66,7 +66,10 @@ export const calledAlike = (name: string) => name.replace(/^成品·/, '')
 export async function sameLately(change: Booker, lines: readonly StockLine[], moving: Movement) {
   const [replaced, there] = [[] as Earlier[], new Set<string>()]
   const { entry } = change
-  const asked = entry ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving)) : []
+  const asked =
+    entry && moving.serves?.kind !== 'count'
+      ? lines.filter((line) => line.qty && isOwnEvent(line, lines, moving))
+      : []
   const lately = await Promise.all(asked.map((line) => movedLately(change, line, moving)))
   const found = new Map<number, Earlier[]>()
   for (const [at, line] of asked.entries()) {
@@ -86,7 +89,7 @@ export async function sameLately(change: Booker, lines: readonly StockLine[], mo
     const question = `${who} 已登记过 ${what}（${rel}，${timeOf(at)}）。是同一批吗？`
     const drops = isNoMore(moving.serves, moves[0]!) || undefined
     if (!(await isSame(change, { id: `stock ${booking}`, question, drops }))) continue
-    const stands = moving.serves?.kind === 'count' || (ORDERS.includes(moves[0]!.serves) && moves[0]!.no)
+    const stands = ORDERS.includes(moves[0]!.serves) && moves[0]!.no
     if (stands) for (const line of asked) if (moves.some((move) => isOf(move, line))) there.add(line.sku)
     if (!stands) replaced.push(...(await allOf(change, moves)))
   }
@@ -97,7 +100,7 @@ const isOf = ({ sku, goods }: Earlier, line: StockLine) =>
   sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
 
 /** Nobody is asked about the line where a report, or the store from which the goods come, is asked about already. */
-function isOwnEvent({ sku, wh, qty }: StockLine, lines: readonly StockLine[], { as }: Movement) {
+export function isOwnEvent({ sku, wh, qty }: StockLine, lines: readonly StockLine[], { as }: Movement) {
   if (wh !== LINE_STORE) return true
   return !(as === 'line' && qty < 0) && !lines.some((other) => other.sku === sku && other.qty * qty < 0)
 }
@@ -121,11 +124,10 @@ async function movedLately(change: Booker, line: StockLine, { filed }: Movement)
 
 function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving: Movement) {
   const { as, serves, vid = serves?.party } = moving
-  if (entry!.own.has(`stock ${move.booking}`) || move.at < (serves?.from ?? 0)) return false
-  // A sale and a transfer are two events. A paper by hand, or a count's difference, may tell of either.
+  if (entry!.own.has(`stock ${move.booking}`)) return false
+  // A sale and a transfer are two events. A paper by hand may tell of either.
   const kind = kindOf(as, qty)
   const other = kindOf(move.reason, qty)
-  if (moving.arrives && move.reason === 'count') return false
   if (kind && other && kind !== other) return false
   if (as === move.reason && vid && move.party && vid !== move.party) return false
   if (!serves || serves.kind !== move.serves) return true
@@ -135,7 +137,7 @@ function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving:
 
 /** What is made comes in, and what is used goes out, whichever way. */
 function kindOf(as: string, qty: number) {
-  if (as === 'hand' || as === 'count') return undefined
+  if (as === 'hand') return undefined
   return as === 'other' || as === 'line' || as === 'issue' ? (qty > 0 ? 'made' : 'used') : as
 }
 
@@ -173,7 +175,8 @@ const timeOf = (at: number) => {
 /** Notes what a request has moved, so that the next one can be asked about it. */
 export async function noteMoved(change: Booker, booked: readonly Booked[], moving: Movement) {
   const { sql, session, entry } = change
-  if (!entry) return
+  // Who enters what a count has found, or missed, is asked by `movedBefore`.
+  if (!entry || moving.as === 'count') return
   const { as, rel, order = '', serves, vid = serves?.party ?? '', filed } = moving
   const [booking, at] = [newId(), Date.now()]
   entry.own.add(`stock ${booking}`)

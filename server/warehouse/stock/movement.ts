@@ -95,8 +95,6 @@ export interface Served {
   rest?: true
   /** The record ends with this movement. So that is booked also where the goods have left already. */
   ends?: true
-  /** When the record's quantity was counted or reckoned. It includes all earlier movements, so nobody is asked about those. */
-  from?: number
   /** The customer who gets the goods, or the worker who has made them. */
   party?: string
 }
@@ -137,8 +135,6 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   place?: number
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true
-  /** Whoever enters it was asked already whether a count has found these goods. */
-  arrives?: true
 }
 
 export interface Booked {

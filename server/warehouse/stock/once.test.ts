@@ -421,7 +421,7 @@ test('what a storekeeper entered by hand becomes the pick of the work order, wit
   expect([await moved(), asked.questions.length]).toEqual([200, 4])
 })
 
-test('a count knows what had left before it, and asks about what was entered since', async () => {
+test('a count knows what had left before it, and who enters that only later is asked', async () => {
   const store = await openStore()
   const { post, asked } = store
   const { sku, moved } = await store.order('production')
@@ -437,8 +437,8 @@ test('a count knows what had left before it, and asks about what was entered sin
 
   // The sheets were gone when they were counted. Their paper came later.
   const no = await count()
+  asked.answer = 'same'
   await post('/wms/doc/book', { ...paper, by: '陈国梁' })
-  Object.assign(asked, { answer: 'same', questions: [] })
   await post('/wms/count/approve', { no }, SECOND)
   expect([await moved(), asked.questions.length]).toEqual([300, 1])
 })

@@ -15,6 +15,7 @@ import { correctCosts } from '../../finance/ledger/later-costs'
 import { postLateCost } from '../../finance/ledger/sale-vouchers'
 import { leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
+import { movedBefore } from './counted'
 import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
@@ -36,8 +37,8 @@ export type { Booked, Booker, Movement, StockLine } from './movement'
 
 declare module '../../base/hears' {
   interface Hears {
-    /** What moves now has done so where that paper stands, which was wrong. Goods that leave are told before they do. */
-    enteredAnew(change: Booker, paper: number, moved: readonly StockLine[]): Promise<unknown>
+    /** What moves now has done so in that place, before others. Goods that leave are told before they do. */
+    movedBefore(change: Booker, place: number, moved: readonly StockLine[]): Promise<unknown>
   }
 }
 
@@ -49,13 +50,14 @@ declare module '../../base/hears' {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, vid = '', vendor, place = change.entry?.paper } = movement
+  const { rel, order, date, vid = '', vendor } = movement
   const { replaced, there } = await sameLately(change, lines, movement)
-  const { paper } = change.entry ?? {}
+  const earlier = await movedBefore(change, lines, movement)
+  const { place = earlier.place } = movement
   const counted = async (moved: readonly StockLine[]) => {
-    for (const follow of paper ? heard('enteredAnew') : []) await follow(change, paper!, moved)
+    for (const follow of moved.length ? heard('movedBefore') : []) await follow(change, place!, moved)
   }
-  await counted(lines.filter(({ qty }) => qty < 0))
+  await counted(earlier.before.filter(({ qty }) => qty < 0))
   const settled = []
   for (const move of replaced) settled.push(await settleDocument(change, move.doc))
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
@@ -84,7 +86,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     for (const [sku, own] of placed)
       await correctCosts(change, { sku, late: new Set(own.map(({ doc }) => doc!)), summary })
   }
-  await counted(lines.filter(({ qty }) => qty > 0))
+  await counted(earlier.before.filter(({ qty }) => qty > 0))
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
@@ -215,7 +217,7 @@ async function bookLine(
   const { batch_no } = batches.find(({ id }) => id === batch) ?? {}
   const leaving = { wh, batch_no, qty: -converted, left, areThese }
   const bad = await keptLeave(change, kept, oldest ?? row, leaving, movement.no ?? '')
-  const goods = { name: row.name, qty: converted, held: batches, usable, bad, stays }
+  const goods = { name: row.name, qty: converted, left, held: batches, usable, bad, stays }
   return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
 }
 

@@ -33,7 +33,6 @@ import { countMadeInChain, countRunning, openWork } from '../../../production/or
 import { bookWork } from '../../../production/work-done/book-work'
 import { PROCESS_LOGS } from '../../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../../production/structure/records'
-import { bookArrived } from '../../../warehouse/documents/counts'
 import { type Booker, bookStock, type StockLine } from '../../../warehouse/stock/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../../warehouse/stock/usable'
 import { standing } from '../../../warehouse/costs/document-costs'
@@ -260,7 +259,7 @@ async function storeGoods(
   const fresh = { name, cat: '成品', unit: looseUnit(unit) }
   const line = { sku, wh, qty, unit, fresh, paid: cost ?? 0 }
   const date = dayOf(change)
-  const { lines } = await bookArrived(change, [{ ...line, batch: { prod_date: date } }], {
+  const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     ...(cost === undefined ? { as: 'made' } : { as: 'issue', order: order_no }),
     serves: { kind: 'work', no: wo_no, rest: true },
     loc: '—',

@@ -1,0 +1,90 @@
+/** What stock counts have found of some goods, for whoever enters only later what had come before. */
+import { figureText } from '../../../api/money'
+import { instantOf, monthBefore, shortDay, thisMonth } from '../../../api/times'
+import type { StockCount } from '../../../api/warehouse/counts'
+import { COUNT_STATES, DOCUMENT_KINDS } from '../../../api/warehouse/states'
+import { firstIdAt, ROOM, states } from '../../base/database'
+import { type InCompany, list } from '../../base/lists'
+import { FOUND, isSame } from '../../base/twins'
+import { demoCounts } from '../demo'
+import { isOwnEvent } from './moved-lately'
+import type { Booker, Movement, StockLine } from './movement'
+import { stockAt } from './rows'
+import { inStockUnit } from './units'
+
+export const STOCK_COUNTS = list('counts', {
+  key: 'no',
+  read: { module: 'wms' },
+  open: ({ st }) => COUNT_STATES[st].undecided === true,
+  demo: demoCounts,
+})
+
+export const waitingCountsOf = (reading: InCompany) => STOCK_COUNTS.open(reading)
+
+export const COUNTED = states(DOCUMENT_KINDS, 'counted')
+
+export const countedAt = ({ since, at }: StockCount) => since ?? instantOf(at)
+
+type Goods = Pick<StockLine, 'sku' | 'wh'>
+
+export const isOf = (diff: Goods, { sku, wh }: Goods) => diff.sku === sku && diff.wh === wh
+
+export interface Counted {
+  count: StockCount
+  /** How many more of the goods it has found than there should have been; below 0, how many fewer. */
+  more: number
+  /** Its first document of these goods; 0 while nobody has decided about it. */
+  id: number
+}
+
+/** The counts that differed for these goods and were decided after that document, the oldest first, and the one that waits for it. */
+export async function countsOf(reading: InCompany, goods: Goods, since: number) {
+  const { sql, session } = reading
+  // What a company's first count has taken in was there before.
+  const decided = await sql<{ no: string; id: number; more: number }>`
+    select no, min(id) as id, sum(case when reason <> 'count' then 0 when kind = '盘亏' then -qty else qty end) as more
+    from stock_docs where company = ${session.company} and sku = ${goods.sku} and wh = ${goods.wh} and id > ${since}
+      and kind in ${COUNTED} and qty > 0 group by no order by min(id)`
+  const counts: Counted[] = []
+  for (const { no, ...each } of decided)
+    counts.push({ ...each, count: (await STOCK_COUNTS.get(reading, no))! })
+  for (const count of await STOCK_COUNTS.open(reading)) {
+    const found = count.diffs.find((diff) => isOf(diff, goods))
+    if (found) counts.push({ count, more: found.diff, id: 0 })
+  }
+  return counts
+}
+
+/**
+ * Which of these goods have moved earlier than others, and in which place: all where a paper is entered anew. Where it comes late, a
+ * count may have found its goods already, or missed them. Only who enters them knows, and is asked once.
+ */
+export async function movedBefore(
+  change: Booker,
+  lines: readonly StockLine[],
+  movement: Movement,
+): Promise<{ place?: number; before: readonly StockLine[] }> {
+  const { entry } = change
+  if (entry?.paper) return { place: entry.paper, before: lines }
+  const since = firstIdAt(instantOf(`${monthBefore(thisMonth())}-01`))
+  const before = []
+  let place = Infinity
+  for (const line of entry && movement.serves?.kind !== 'count' ? lines : []) {
+    const row = line.qty && isOwnEvent(line, lines, movement) && (await stockAt(change, line.sku, line.wh))
+    const last = row && (await countsOf(change, row, since)).at(-1)
+    // A few pieces too many are no delivery.
+    if (!last || last.more / (await inStockUnit(change, line, row)) < 0.5) continue
+    const { count, more } = last
+    const [found, there] = more > 0 ? ['多盘出', '已在库'] : ['少了', '已不在库']
+    const isThis = await isSame(change, {
+      id: `${FOUND} ${count.no} ${row.sku}`,
+      question: `盘点单 ${count.no}（${shortDay(count.at)}）${found}「${row.name}」${figureText(Math.abs(more))} ${row.unit}。现在登记的就是这批货吗？`,
+      same: `是这批货（盘点时${there}）`,
+      other: '不是，是另外的货',
+    })
+    if (!isThis) continue
+    before.push(line)
+    place = Math.min(place, firstIdAt(countedAt(count)) - ROOM)
+  }
+  return before.length ? { place, before } : { before }
+}
