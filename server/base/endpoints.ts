@@ -168,7 +168,7 @@ function servingFrom(database: Database) {
     }
     const bearer = request.headers.authorization?.slice('Bearer '.length) ?? ''
     const road = request.routeOptions.url?.slice('/api'.length) ?? ''
-    const asked = (means: object) => ({
+    const asked = <Means extends object>(means: Means) => ({
       session,
       body,
       params,
@@ -190,17 +190,16 @@ function servingFrom(database: Database) {
       return answer instanceof LongFile || answer instanceof LongEnvelope ? answer : outcomeOf(answer)
     }
     const run = async (change: Change) => {
-      const means = checked(change)
-      const acting = asked(means)
+      const acting = asked(checked(change))
       const stood = await endpoint.stands?.(acting)
       const enteredBy = [await endpoint.passes?.(acting)].flat()
       // Once that is answered, the action goes by it. Its own refusals go first, in their order.
-      await askIfCorrected({ ...means, ...acting })
+      await askIfCorrected(acting)
       const answer = await endpoint.run!(acting)
-      await askIfCorrected({ ...means, ...acting })
+      await askIfCorrected(acting)
       if (session) refuseOwn(session, ...enteredBy)
       const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))
-      if (adds) await askIfAgain({ ...means, ...acting }, answer)
+      if (adds) await askIfAgain(acting, answer)
       if (stood && !hasLooked(acting.entry))
         refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
       return outcomeOf(answer)

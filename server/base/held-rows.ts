@@ -6,6 +6,7 @@ import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
 import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
+import { onceFor } from './once-for'
 
 interface Entry<Row> {
   place: number
@@ -132,13 +133,7 @@ class Memory {
   }
 }
 
-const memories = new WeakMap<Database, Memory>()
-
-function memoryFor(database: Database) {
-  const memory = memories.get(database) ?? new Memory(database)
-  memories.set(database, memory)
-  return memory
-}
+const memoryFor = onceFor((database: Database) => new Memory(database))
 
 /** The `sql` of one GET, or of one change. */
 interface Remembering {

@@ -3,6 +3,7 @@
  */
 import { groupBy } from '../../api/groups'
 import { heldRows, type Origin } from './held-rows'
+import { onceFor } from './once-for'
 import { type InCompany, type Key, type StoredRows } from './list-rows'
 
 interface Kind<Row> {
@@ -42,15 +43,13 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
       : undefined
 
   function derivedBy<Derived>(at: number) {
-    /** For the rows in memory, which stay the same array until one changes. */
-    const answered = new WeakMap<object, readonly Derived[]>()
+    // The rows in memory stay the same array until one changes.
+    const answersIn = onceFor((rows: readonly unknown[][]): readonly Derived[] =>
+      rows.map(({ [at]: answer }) => answer as Derived).filter((answer) => answer !== undefined),
+    )
     return async (reading: InCompany) => {
       const rows = await derived(reading)
-      if (!rows || answered.has(rows)) return rows && answered.get(rows)
-      const answers: Derived[] = []
-      for (const { [at]: answer } of rows) if (answer !== undefined) answers.push(answer as Derived)
-      answered.set(rows, answers)
-      return answers
+      return rows && answersIn(rows)
     }
   }
   const openOnes = derivedBy<Row>(0)
@@ -92,11 +91,10 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
  * is sorted out once after each change.
  */
 export function sortedOut<Answer, Name extends Key>(keysOf: (answer: Answer) => readonly Name[]) {
-  const known = new WeakMap<object, Map<Name, { answer: Answer }[]>>()
-  return (answers: readonly Answer[], name: Name) => {
-    const all = () => answers.flatMap((answer) => keysOf(answer).map((key) => ({ key, answer })))
-    const sorted = known.get(answers) ?? groupBy(all(), ({ key }) => key)
-    known.set(answers, sorted)
-    return (sorted.get(name) ?? []).map(({ answer }) => answer)
-  }
+  const sorted = onceFor((answers: readonly Answer[]) => {
+    const all = answers.flatMap((answer) => keysOf(answer).map((key) => ({ key, answer })))
+    return groupBy(all, ({ key }) => key)
+  })
+  return (answers: readonly Answer[], name: Name) =>
+    (sorted(answers).get(name) ?? []).map(({ answer }) => answer)
 }

@@ -3,6 +3,7 @@ import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
 import { memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
+import { onceFor } from './once-for'
 
 /** So many companies' reports are kept, those that were asked for last. */
 const MOST = 20
@@ -16,13 +17,12 @@ export function reckonedFrom<Report>(
   reckon: (reading: InCompany) => Promise<Report>,
 ) {
   type Kept = Map<number, { from: string; report: Report }>
-  const memories = new WeakMap<object, Kept>()
+  const keptIn = onceFor((_memory: object): Kept => new Map())
   return async (reading: InCompany) => {
     const { company } = reading.session
     const memory = memoryOf(reading.sql)
     if (!memory) return reckon(reading)
-    const kept: Kept = memories.get(memory) ?? new Map()
-    memories.set(memory, kept)
+    const kept = keptIn(memory)
     // The versions are read first, so what changes meanwhile is reckoned again the next time.
     const versions = await versionsOf(reading.sql, company)
     const from = JSON.stringify([dayText(), lists.map((list) => versions.get(list))])

@@ -1,6 +1,7 @@
 /** A PostgreSQL server, which several back ends may share. While it is away, everything fails with `Unavailable`. */
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
+import { onceFor } from '../once-for'
 import { openChannel } from './postgres-channel'
 import { openPool, outageLog, type Query, type Statement } from './postgres-pool'
 import { applySteps, carryOut, codeOf, collided, runEffect, written } from './shared'
@@ -106,16 +107,11 @@ const jsonStatement = statements(
 
 /** Turns templates into named statements. A connection prepares each name once. */
 function statements(wrap: (text: string) => string) {
-  const known = new WeakMap<TemplateStringsArray, Statement>()
-  return (strings: TemplateStringsArray) => {
-    let statement = known.get(strings)
-    if (!statement) {
-      const text = wrap(strings.reduce((before, part, i) => `${before}$${i}${part}`))
-      const silent = /^\s*(insert|update|delete)\b/i.test(text) && !/\breturning\b/i.test(text)
-      known.set(strings, (statement = { name: hash('sha256', text, 'base64url'), text, silent }))
-    }
-    return statement
-  }
+  return onceFor((strings: TemplateStringsArray): Statement => {
+    const text = wrap(strings.reduce((before, part, i) => `${before}$${i}${part}`))
+    const silent = /^\s*(insert|update|delete)\b/i.test(text) && !/\breturning\b/i.test(text)
+    return { name: hash('sha256', text, 'base64url'), text, silent }
+  })
 }
 
 function plain(value: Exclude<Value, Names>) {

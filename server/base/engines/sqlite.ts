@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { HOUR } from '../../../api/times'
 import { LONG } from '../in-steps'
+import { onceFor } from '../once-for'
 import { CannotStart } from '../settings'
 import { applySteps, carryOut, codeOf, runEffect, written } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
@@ -43,11 +44,12 @@ export async function openSqlite(folder: string): Promise<Database> {
   let pause: Promise<void> | undefined
 
   /** Writes for a change. A long one lets others read in between, and its statements stay in their order. */
-  const writeInSteps: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) => {
+  const writeInSteps = (<Row>(text: TemplateStringsArray, ...values: Value[]) => {
     if (performance.now() - begunAt > LONG) pause ??= letOthersRead()
-    if (pause) await pause
-    return write(text, values) as Row[]
-  }
+    const run = () => write(text, values) as Row[]
+    // `carryOut` waits for either, and a promise for each statement would take time.
+    return pause ? pause.then(run) : run()
+  }) as Sql
 
   async function letOthersRead() {
     await new Promise(setImmediate)
@@ -243,11 +245,10 @@ function readingFrom(connection: Sqlite.Database) {
 
 /** Each text is prepared once: a template's strings are the same object at every call. */
 function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
-  const prepared = new WeakMap<TemplateStringsArray, Sqlite.Statement<unknown[]>>()
+  const prepared = onceFor((strings: TemplateStringsArray) => prepare(strings.join('?')))
   return (template: TemplateStringsArray, given: Value[]): unknown[] => {
     const [strings, values] = written(template, given)
-    let statement = prepared.get(strings)
-    if (!statement) prepared.set(strings, (statement = prepare(strings.join('?'))))
+    const statement = prepared(strings)
     for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = Number(values[i])
     if (statement.reader) return statement.all(...values)
     statement.run(...values)

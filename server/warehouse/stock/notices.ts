@@ -68,8 +68,9 @@ export async function tellKeepers(
   if (!stores.size || !user) return
   const members = await holdersIn(change)
   if (seeingTo(members, KEEPING).includes(user)) return
+  const warehouses = await WAREHOUSES.all(change)
   for (const [id, own] of stores) {
-    const warehouse = (await WAREHOUSES.get(change, id))!
+    const warehouse = warehouses.find((each) => each.id === id)!
     const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
     const title = undoes ? '↩ 出入库单已撤回' : own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
     const keepers = keepersAmong(members, warehouse).filter((keeper) => keeper !== user)
