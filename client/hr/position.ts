@@ -1,26 +1,14 @@
-/** Where the device is. */
+/** The positions that attendance keeps as evidence. */
 import { html, nothing } from 'lit-html'
 import type { Position } from '../../api/hr/assessments'
 import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
 import { timeText } from '../../api/times'
 import { mapLink } from '../kit/links'
+import { locate } from '../kit/position'
 import { isDemoCompany } from '../shell/storage/lists'
 
 declare const FALLBACK_ADDRESS: string
 declare const FALLBACK_COORDINATE: string
-
-/** The position as "longitude,latitude" with its accuracy in metres, or nothing when the device can't tell it in time. */
-export function locate(timeout: number, enableHighAccuracy = false) {
-  return new Promise<{ coord: string; accuracy: number } | undefined>((done) => {
-    if (!navigator.geolocation) return done(undefined)
-    navigator.geolocation.getCurrentPosition(
-      ({ coords: { longitude, latitude, accuracy } }) =>
-        done({ coord: `${longitude.toFixed(5)},${latitude.toFixed(5)}`, accuracy: Math.round(accuracy) }),
-      () => done(undefined),
-      { timeout, enableHighAccuracy },
-    )
-  })
-}
 
 /** The place that stands in for a missing position. A real company has one only where the build names it. */
 export function plant() {

@@ -172,24 +172,18 @@ type Look = '' | 'main' | 'danger' | 'good' | 'small' | 'small main' | 'small da
 export type Act = (() => unknown) | undefined
 
 /** A button that rests until what it started has finished: a double tap does nothing twice. */
-export function button(text: View, act: Act, look: Look = '', meanwhile?: string): TemplateResult {
-  if (!act) return html``
-  return html`<button
-    type="button"
-    class="btn ${look}"
-    @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act, meanwhile)}
-  >
-    ${text}
-  </button>`
-}
+export const button = (text: View, act: Act, look: Look = '', meanwhile?: string) =>
+  resting(`btn ${look}`, text, act, meanwhile)
 
 /** As `button`, with the look of a link within a text or at the right of a card's title. */
-export function link(text: View, act: Act): TemplateResult {
+export const link = (text: View, act: Act) => resting('link', text, act)
+
+function resting(look: string, text: View, act: Act, meanwhile?: string): TemplateResult {
   if (!act) return html``
   return html`<button
     type="button"
-    class="link"
-    @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act)}
+    class=${look}
+    @click=${(event: MouseEvent) => busy(event.currentTarget as HTMLElement, act, meanwhile)}
   >
     ${text}
   </button>`

@@ -121,12 +121,16 @@ export function photoRow(photos: readonly string[]): TemplateResult {
 }
 
 /** The photos' tiles, for a `.photos` box. With `remove`, each has a "×". */
-export function thumbnails(photos: readonly string[], remove?: (at: number) => void) {
+export function thumbnails(
+  photos: readonly string[],
+  remove?: (at: number) => void,
+  open = (at: number) => previewImg(photos[at]!),
+) {
   return photos.map(
     (photo, at) =>
       html`<div class="photo">
-        <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => previewImg(photo)}>
-          <img src=${pictureUrl(photo)} alt="" />
+        <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => open(at)}>
+          <img src=${pictureUrl(photo)} alt="" loading="lazy" />
         </button>
         ${
           remove

@@ -9,18 +9,13 @@ import { field, form } from '../../kit/form'
 import { made, worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { bars, RECORDING, small } from '../actions-and-people'
 
 export function vEnergy() {
   return service({
-    head: {
-      back: backTo('返回工作台', 'vDashboard'),
-      title: '⚡ 能耗管理',
-      sub: '用电统计 · 分项核算 · 异常预警',
-    },
+    head: { title: '⚡ 能耗管理', sub: '用电统计 · 分项核算 · 异常预警' },
     load: () => apiGet('/energy/board?days=14'),
     content: (board) => boardContent(board),
   })

@@ -13,7 +13,6 @@ import { leading } from '../../shell/words/hints'
 import { made, worded } from '../../shell/words/industry-words'
 import { ready, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
 import { takeBack } from '../../shell/requests/taking-back'
 import { gradeOf } from '../devices/figures'
 import { DEVICES } from '../devices/records'
@@ -21,11 +20,7 @@ import { bars, RECORDING, sizesOf, small } from '../actions-and-people'
 
 export function vOEE() {
   return service({
-    head: {
-      back: backTo('返回工作台', 'vDashboard'),
-      title: '📈 OEE 设备看板',
-      sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
-    },
+    head: { title: '📈 OEE 设备看板', sub: '时间开动率 × 性能 × 合格率 · 数据来自报工' },
     load: () => apiGet('/oee/board?days=14'),
     content: (board) => boardContent(board),
   })

@@ -10,7 +10,7 @@ import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, chosenHere, redraw } from '../../shell/routing/routing'
+import { chosenHere, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { bars, sizesOf } from '../actions-and-people'
@@ -20,11 +20,7 @@ export function vAIQC() {
   return service({
     frame: (content) =>
       page(
-        {
-          back: backTo('返回工作台', 'vDashboard'),
-          title: '🔍 AI 视觉质检',
-          sub: '抽检记录 · 不良分析 · 合格率趋势',
-        },
+        { title: '🔍 AI 视觉质检', sub: '抽检记录 · 不良分析 · 合格率趋势' },
         monthFilter('月份', view.month, (month) => ((view.month = month), redraw())),
         content,
       ),

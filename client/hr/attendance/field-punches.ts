@@ -25,12 +25,13 @@ import { kpi, kpis, toned, row, rows } from '../../kit/records'
 import { chooseFiles } from '../../kit/files'
 import { field, form, section } from '../../kit/form'
 import { photoRow, scalePicture } from '../../kit/pictures'
+import { locate } from '../../kit/position'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { stateTag } from '../employees-in-sight'
-import { locate, onMap, plant } from '../position'
+import { onMap, plant } from '../position'
 
 export async function vFieldPunch() {
   const [group] = await ready([], apiGet('/att/rule'))

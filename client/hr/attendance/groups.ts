@@ -8,6 +8,7 @@ import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
+import { locate } from '../../kit/position'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
 import { begunBy, ifMay } from '../../shell/session/user'
@@ -17,7 +18,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { peopleField } from '../people-picker'
 import { backToHr } from '../employees-in-sight'
-import { locate, onMap, plant } from '../position'
+import { onMap, plant } from '../position'
 
 const ATTENDANCE_GROUPS = mirror('attGroups')
 

@@ -9,12 +9,13 @@ import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { table } from '../../kit/table'
+import { locate } from '../../kit/position'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { figure, stateTag } from '../employees-in-sight'
-import { locate, onMap } from '../position'
+import { onMap } from '../position'
 
 const LATE_WARNING = 3
 

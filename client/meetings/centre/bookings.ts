@@ -15,7 +15,7 @@ import { begunBy, ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { controlDevices } from './devices'
-import { thumbnails } from './photos'
+import { photosOfRoom } from './photos'
 import { type Centre, names } from './meeting-sheets'
 import { addSampleRooms } from './rooms'
 import { redraw } from '../../shell/routing/routing'
@@ -52,7 +52,7 @@ function roomCard(centre: Centre, room: Room) {
         ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
         ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
       </div>`,
-      thumbnails(room.photos, { most: 8 }),
+      photosOfRoom(room.photos, { most: 8 }),
       hourBlocks(room, books),
       books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲'),
       button('预约这个会议室', () => bookRoom(centre, room), 'main'),

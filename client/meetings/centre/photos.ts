@@ -6,26 +6,20 @@ import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
 import { note, toast } from '../../kit/page'
+import { thumbnails } from '../../kit/pictures'
 import { upload } from './meeting-sheets'
-import '../../kit/styles/pictures.css'
 
 type Photos = Room['photos']
 
 /** The first `most` photos and the number of the others. With `remove`, each has a "×". */
-export function thumbnails(
+export function photosOfRoom(
   photos: Photos,
   { most = MOST_PHOTOS, remove }: { most?: number; remove?: (at: number) => void },
 ) {
   if (!photos.length) return nothing
-  const thumbnail = ({ url }: Photos[number], at: number) =>
-    html`<div class="photo">
-      <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => enlarge(photos, at)}>
-        <img src=${pictureUrl(url)} alt="" loading="lazy" />
-      </button>
-      ${remove ? html`<button type="button" class="off" aria-label="删除照片 ${at + 1}" @click=${() => remove(at)}>×</button>` : nothing}
-    </div>`
+  const shown = photos.slice(0, most).map(({ url }) => url)
   return html`<div class="photos">
-    ${photos.slice(0, most).map(thumbnail)}
+    ${thumbnails(shown, remove, (at) => enlarge(photos, at))}
     ${photos.length > most ? html`<span class="photo meet-more">+${photos.length - most}</span>` : nothing}
   </div>`
 }

@@ -25,7 +25,7 @@ import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, savedAfterAsking } from '../../shell/requests/service'
-import { addPhotos, thumbnails } from './photos'
+import { addPhotos, photosOfRoom } from './photos'
 import { type Centre, names, seatGrid, ticks, whereabouts } from './meeting-sheets'
 import { tinted } from '../../kit/records'
 
@@ -61,7 +61,7 @@ function roomCard(room: Room) {
     seat_layout.length &&
       `🪑 座位：${usableSeats(seat_layout).length} 个可用（共 ${seat_layout.length} 个位）`,
   ]
-  const photos = thumbnails(room.photos, { most: 6 })
+  const photos = photosOfRoom(room.photos, { most: 6 })
   return card(name, stack(html`<div>${about.filter(Boolean).map(note)}</div>`, photos), tools, room.id)
 }
 
@@ -167,7 +167,7 @@ async function editRoom(room?: Room) {
         editor.fields('note'),
         section('会议室照片（可多张，最多 12 张）', [
           photos.length
-            ? thumbnails(photos, { remove: (at) => editor.enter({ photos: photos.toSpliced(at, 1) }) })
+            ? photosOfRoom(photos, { remove: (at) => editor.enter({ photos: photos.toSpliced(at, 1) }) })
             : note('还没有照片，点下方「上传照片」'),
           button('📷 上传照片', addPhoto),
         ]),

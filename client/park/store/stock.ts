@@ -12,7 +12,6 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
 
 // The filters stay when the screen is left.
 let searched = ''
@@ -22,7 +21,7 @@ export function vStoreStock() {
   return service({
     frame: (content) =>
       page(
-        { back: backTo('返回工作台', 'vDashboard'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
+        { title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
         ifMay('store.edit', [
           adding('＋ 新增品类', () => openItemForm()),

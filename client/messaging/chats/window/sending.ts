@@ -5,6 +5,7 @@ import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { copyText } from '../../../kit/links'
 import { toast } from '../../../kit/page'
+import { locate } from '../../../kit/position'
 import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/session/user'
 import { apiPost, settled } from '../../../shell/requests/rest'
@@ -90,15 +91,9 @@ export function copyCode({ code }: Message) {
 
 /** The device's position, or a place that the user names. */
 export async function sendPlace(chat: Chat) {
-  const position = await new Promise<GeolocationPosition | undefined>((done) => {
-    if (!navigator.geolocation) return done(undefined)
-    navigator.geolocation.getCurrentPosition(done, () => done(undefined), {
-      timeout: 8000,
-      maximumAge: 60_000,
-    })
-  })
-  if (!position) return sendNamedPlace(chat)
-  const { latitude, longitude } = position.coords
+  const found = await locate(8000)
+  if (!found) return sendNamedPlace(chat)
+  const [longitude = 0, latitude = 0] = found.coord.split(',').map(Number)
   send(chat, { loc: [latitude, longitude], t: '我的位置' })
 }
 

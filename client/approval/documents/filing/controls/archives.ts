@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import type { Reply } from '../../../../../api/contract'
+import type { Listed } from '../../../../../api/sales/customers/archive'
 import { link, empty, failed, loading, note } from '../../../../kit/page'
 import { search } from '../../../../kit/choices'
 import { type Layer, sheet } from '../../../../kit/dialogs'
@@ -15,18 +16,7 @@ import './pickers.css'
 
 export type ArchiveKind = '客户' | '供应商'
 
-export interface ArchiveRecord {
-  id: string
-  name: string
-  /** Tells it from others of the same name. */
-  label?: string
-  contact?: string
-  tel?: string
-  tag?: string
-  addr?: string
-  /** The terms of payment. */
-  term?: string
-}
+export type ArchiveRecord = Pick<Listed, 'id' | 'name'> & Partial<Listed>
 
 let orders: string[] = []
 

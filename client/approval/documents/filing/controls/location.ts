@@ -5,6 +5,7 @@ import { askText } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
 import { field } from '../../../../kit/form'
 import { tinted } from '../../../../kit/records'
+import { locate } from '../../../../kit/position'
 import type { Control, Entry } from './entry'
 
 /** The place that stands in when the device can't tell its position. Both are empty unless the build sets them. */
@@ -34,16 +35,13 @@ export function locationControl(): Control {
 }
 
 async function pickLocation() {
-  const position = await new Promise<GeolocationPosition | undefined>((done) => {
-    if (!navigator.geolocation) done(undefined)
-    else navigator.geolocation.getCurrentPosition(done, () => done(undefined), { timeout: 3000 })
-  })
-  if (!position) {
+  const found = await locate(3000)
+  if (!found) {
     if (FALLBACK_ADDRESS) return { text: FALLBACK_ADDRESS, coord: FALLBACK_COORDINATE || undefined }
     return void toast('定位失败，请手动填写', false)
   }
-  const [longitude, latitude] = [position.coords.longitude.toFixed(5), position.coords.latitude.toFixed(5)]
-  return { text: `定位点 · 经度${longitude} 纬度${latitude}`, coord: `${longitude},${latitude}` }
+  const [longitude, latitude] = found.coord.split(',')
+  return { text: `定位点 · 经度${longitude} 纬度${latitude}`, coord: found.coord }
 }
 
 async function setLocationManual(now: string) {
