@@ -10,7 +10,7 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { adding, busy, card, link, type View } from './page'
+import { adding, busy, card, link, panel, type View } from './page'
 import { type Layer, type Options, say, sheet } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
@@ -33,6 +33,8 @@ interface Around<F extends Fields> {
 export interface Form<F extends Fields> {
   /** The fields with their main button, which rests while `submit` runs. */
   view(button: View, submit: (values: Values<F>) => unknown, around?: Around<F>): TemplateResult
+  /** As `view`, as a part of a page. */
+  panel(...given: Parameters<Form<F>['view']>): TemplateResult
   /** A sheet that holds this form alone. */
   sheet(
     title: View,
@@ -137,6 +139,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
+    panel: (...given) => panel(self.view(...given)),
     sheet: (title, button, submit, options) =>
       sheet(title, (box) => self.view(button, (values) => submit(values, box), options), options),
     fields(...names) {

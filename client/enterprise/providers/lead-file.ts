@@ -126,10 +126,8 @@ export function vLeadEdit(id: number) {
       const saying = { alert: true, done: '资料已更新', next: toFile }
       return [
         callout('客户资料由服务商与厂商共同维护，修改后双方可见'),
-        panel(
-          entries.view('保存修改', () =>
-            saved(sellerPost('/agent/lead/update', { id, ...entries.edit() }), saying),
-          ),
+        entries.panel('保存修改', () =>
+          saved(sellerPost('/agent/lead/update', { id, ...entries.edit() }), saying),
         ),
       ]
     },

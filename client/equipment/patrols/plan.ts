@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
-import { actionBar, actions, adding, button, card, panel, empty, note, stack, notes } from '../../kit/page'
+import { actionBar, actions, adding, button, card, empty, note, stack, notes } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -166,7 +166,7 @@ export async function vPlanUsers(id: number) {
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  drawPage({ back: toPlan(), title: '可用人员', sub: point?.point }, panel(entry.view('保存', saveUsers)))
+  drawPage({ back: toPlan(), title: '可用人员', sub: point?.point }, entry.panel('保存', saveUsers))
 }
 
 export async function vTplMgr() {

@@ -5,7 +5,7 @@ import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/c
 import type { Balance, Leave } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button, callout, card, panel, empty, note } from '../../kit/page'
+import { actions, button, callout, card, empty, note } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
@@ -87,13 +87,11 @@ export async function vLeave() {
         if (!quota) return nothing
         return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
       }),
-      panel(
-        entry.view('提交申请', (values) =>
-          saved(apiPost('/hr/leave/submit', values), {
-            alert: true,
-            done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
-          }),
-        ),
+      entry.panel('提交申请', (values) =>
+        saved(apiPost('/hr/leave/submit', values), {
+          alert: true,
+          done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
+        }),
       ),
       card('我的请假记录', rows(leaves, ownRow, '暂无请假记录')),
     )
@@ -189,6 +187,6 @@ export async function vQuotaMgr() {
       title: '假期额度设置',
       sub: '年假 · 事假 · 病假 · 调休',
     },
-    panel(edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
+    edit.panel('保存额度', saveQuota, { live: () => callout(hint) }),
   )
 }

@@ -1,7 +1,7 @@
 /** The register of paper files that were lent out of the office. */
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
-import { step, card, panel, twoLines } from '../../kit/page'
+import { step, card, twoLines } from '../../kit/page'
 import { tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -31,13 +31,11 @@ export async function vArchive() {
     { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
     begunBy(
       'hr.edit',
-      panel(
-        entry.view('提交调出申请', (values) =>
-          saved(apiPost('/hr/archive/lend', values), {
-            alert: true,
-            done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
-          }),
-        ),
+      entry.panel('提交调出申请', (values) =>
+        saved(apiPost('/hr/archive/lend', values), {
+          alert: true,
+          done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
+        }),
       ),
     ),
     card(

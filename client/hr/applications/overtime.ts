@@ -70,13 +70,11 @@ function requestForm() {
     hours: field.number('加班时长（小时）', { hint: '如 3', required: '请填写加班时长' }),
     reason: field.text('加班事由', { hint: '如 旺季赶单', max: 500 }),
   })
-  return panel(
-    entry.view('提交加班申请', (values) =>
-      saved(apiPost('/hr/ot/submit', values), {
-        alert: true,
-        done: ({ no, date, hours }) => `加班申请已提交\n单号：${no}\n${date}　${hours} 小时`,
-      }),
-    ),
+  return entry.panel('提交加班申请', (values) =>
+    saved(apiPost('/hr/ot/submit', values), {
+      alert: true,
+      done: ({ no, date, hours }) => `加班申请已提交\n单号：${no}\n${date}　${hours} 小时`,
+    }),
   )
 }
 

@@ -3,7 +3,7 @@ import type { Status } from '../../../api/approval/documents/record'
 import { TRANSFER_KINDS } from '../../../api/hr/choices'
 import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
-import { button, card, panel, notes } from '../../kit/page'
+import { button, card, notes } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
@@ -53,10 +53,8 @@ export async function vTransfer(emp?: string) {
     { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
     begunBy(
       'hr.edit',
-      panel(
-        entry.view('提交调岗申请', (values) =>
-          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message }),
-        ),
+      entry.panel('提交调岗申请', (values) =>
+        saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message }),
       ),
     ),
     card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),

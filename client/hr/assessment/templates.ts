@@ -4,7 +4,7 @@ import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/records'
 import { signed } from '../../../api/money'
-import { adding, button, buttons, link, card, panel, note, notes, stack, twoLines } from '../../kit/page'
+import { adding, button, buttons, link, card, note, notes, stack, twoLines } from '../../kit/page'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
@@ -154,18 +154,16 @@ async function ruleForm(id: number, at?: number) {
       title: old ? '编辑考核规则' : '＋ 添加考核规则',
       sub: old ? type.name : html`所属类型：${type.name}`,
     },
-    panel(
-      edit.view(
-        old ? '保存修改' : '保存规则',
-        (values) => {
-          const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
-          return saved(
-            apiPost('/hr/assess/rule/save', rule),
-            reply(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
-          )
-        },
-        old ? { beside: button('删除', vKRuleDel, 'danger') } : { live: quick },
-      ),
+    edit.panel(
+      old ? '保存修改' : '保存规则',
+      (values) => {
+        const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
+        return saved(
+          apiPost('/hr/assess/rule/save', rule),
+          reply(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
+        )
+      },
+      old ? { beside: button('删除', vKRuleDel, 'danger') } : { live: quick },
     ),
   )
 }
@@ -208,25 +206,23 @@ async function typeForm(id = 0) {
       title: old ? '编辑考核类型' : '＋ 新增考核类型',
       sub: old ? `${old.rules.length} 条规则` : '如 环保考核、节能考核',
     },
-    panel(
-      edit.view(
-        old ? '保存修改' : '创建考核类型',
-        ({ name, picked, ...values }) =>
-          saved(
-            apiPost(
-              '/hr/assess/type/save',
-              old
-                ? { id, ...edit.edit(typeOf) }
-                : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
-            ),
-            reply(
-              old
-                ? '考核类型已更新'
-                : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,
-            ),
+    edit.panel(
+      old ? '保存修改' : '创建考核类型',
+      ({ name, picked, ...values }) =>
+        saved(
+          apiPost(
+            '/hr/assess/type/save',
+            old
+              ? { id, ...edit.edit(typeOf) }
+              : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
           ),
-        { beside: old && button('删除类型', () => deleteType(old), 'danger') },
-      ),
+          reply(
+            old
+              ? '考核类型已更新'
+              : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,
+          ),
+        ),
+      { beside: old && button('删除类型', () => deleteType(old), 'danger') },
     ),
   )
 }

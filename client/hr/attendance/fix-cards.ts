@@ -1,6 +1,6 @@
 /** Fix cards: asking to have a missed punch counted. */
 import type { Status } from '../../../api/approval/documents/record'
-import { button, card, panel, empty, note } from '../../kit/page'
+import { button, card, empty, note } from '../../kit/page'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
@@ -24,13 +24,11 @@ export async function vFixCard() {
     row({ key: id, title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
   drawPage(
     { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
-    panel(
-      entry.view('提交补卡申请', (values) =>
-        saved(apiPost('/att/fix/submit', values), {
-          alert: true,
-          done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
-        }),
-      ),
+    entry.panel('提交补卡申请', (values) =>
+      saved(apiPost('/att/fix/submit', values), {
+        alert: true,
+        done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
+      }),
     ),
     card(`我的补卡记录（${mine.length}）`, rows(mine, ownRow, '暂无补卡记录')),
   )

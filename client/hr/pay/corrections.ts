@@ -161,30 +161,26 @@ export async function vPayBatch() {
   })
   drawPage(
     { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
-    panel(
-      batch.view(
-        '批量应用',
-        async ({ amount = 0, ...values }) => {
-          // Nobody changes their own pay.
-          const adjusted = ofDept(slips, values.dept).filter(
-            ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
-          )
-          const { length } = adjusted
-          if (!length) return say('没有可调整的工资条')
-          const [verb, sign] = values.field === 'bonus' ? (['加', 1] as const) : (['扣', -1] as const)
-          const all = round(sign * amount * length)
-          const total = `合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`
-          if (!(await ask(`给 ${length} 人${verb} ${amount} 元？\n${total}`))) return
-          const seen = { net: payTotals(adjusted).net }
-          await saved(apiPost('/hr/pay/batch', { month, amount, ...values, seen }), {
-            alert: true,
-            done: adjustedNote,
-            next: toSheet,
-            refused: loadSlips,
-          })
-        },
-        { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
-      ),
+    batch.panel(
+      '批量应用',
+      async ({ amount = 0, ...values }) => {
+        // Nobody changes their own pay.
+        const adjusted = ofDept(slips, values.dept).filter(({ st, own }) => !PAYSLIP_STATES[st].paid && !own)
+        const { length } = adjusted
+        if (!length) return say('没有可调整的工资条')
+        const [verb, sign] = values.field === 'bonus' ? (['加', 1] as const) : (['扣', -1] as const)
+        const all = round(sign * amount * length)
+        const total = `合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`
+        if (!(await ask(`给 ${length} 人${verb} ${amount} 元？\n${total}`))) return
+        const seen = { net: payTotals(adjusted).net }
+        await saved(apiPost('/hr/pay/batch', { month, amount, ...values, seen }), {
+          alert: true,
+          done: adjustedNote,
+          next: toSheet,
+          refused: loadSlips,
+        })
+      },
+      { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
     ),
     notes(
       '已发放和已签收的工资条不会被修改',

@@ -68,31 +68,29 @@ export async function vEmpNew() {
   const draw = () =>
     drawPage(
       { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
-      panel(
-        entry.view(
-          '保存并添加',
-          async ({ pos = '', deptId, ...values }) => {
-            const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
-            const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
-            await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
-              alert: true,
-              done,
-              next: () => show('vHr'),
-              // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-              async refused() {
-                await here(reloadEmployees())
-                no = nextEmpNo(EMPLOYEES)
-                draw()
-              },
-            })
-          },
-          {
-            live: () =>
-              callout(
-                `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
-              ),
-          },
-        ),
+      entry.panel(
+        '保存并添加',
+        async ({ pos = '', deptId, ...values }) => {
+          const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
+          const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
+          await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
+            alert: true,
+            done,
+            next: () => show('vHr'),
+            // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
+            async refused() {
+              await here(reloadEmployees())
+              no = nextEmpNo(EMPLOYEES)
+              draw()
+            },
+          })
+        },
+        {
+          live: () =>
+            callout(
+              `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
+            ),
+        },
       ),
     )
   draw()
@@ -190,17 +188,13 @@ function ownForm(employee: Employee) {
         ['合同结束', ce],
       ),
     ),
-    panel(
-      edit.view('保存档案', ({ ph, emg }) =>
-        saved(apiPost('/hr/emp/own', { emg }), {
-          alert: true,
-          done:
-            ph === employee.ph
-              ? '我的信息已保存'
-              : '手机号需通过「更换手机号」验证后才能修改\n其余信息已保存',
-          next: () => ((employee.emg = emg), show('openEmp', no)),
-        }),
-      ),
+    edit.panel('保存档案', ({ ph, emg }) =>
+      saved(apiPost('/hr/emp/own', { emg }), {
+        alert: true,
+        done:
+          ph === employee.ph ? '我的信息已保存' : '手机号需通过「更换手机号」验证后才能修改\n其余信息已保存',
+        next: () => ((employee.emg = emg), show('openEmp', no)),
+      }),
     ),
   ]
 }

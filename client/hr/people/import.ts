@@ -5,7 +5,7 @@ import { type ImportRow, parseImport, personKey } from '../../../api/hr/import-r
 import { contractState } from '../../../api/org/employee-rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button, buttons, card, panel, locked, note, stack, twoLines, dotted } from '../../kit/page'
+import { actions, button, buttons, card, locked, note, stack, twoLines, dotted } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
 import { chooseFiles } from '../../kit/files'
@@ -66,7 +66,7 @@ export async function vEmpImport() {
         button('📂 上传 CSV', readFile, 'small'),
         button('⬆ 导出全部', exportEmployees, 'small'),
       ),
-      panel(pasted.view('解析并预览', checkRows)),
+      pasted.panel('解析并预览', checkRows),
       parsed ? preview(parsed) : nothing,
     )
   draw()

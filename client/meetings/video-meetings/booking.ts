@@ -1,6 +1,6 @@
 /** "预约会议". The booking stays on this device: nobody is told of it. */
 import { html } from 'lit-html'
-import { actionBar, actions, button, callout, panel, dotted } from '../../kit/page'
+import { actionBar, actions, button, callout, dotted } from '../../kit/page'
 import { ymdHM } from '../../kit/dates'
 import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -42,11 +42,9 @@ export function vMeetNew() {
   })
   drawPage(
     { back: ['返回会议', () => show('vMeeting')], title: '预约会议', sub: '创建后可在会议列表一键入会' },
-    panel(
-      booking.view('创建会议', saveMeeting, {
-        live: () => callout('预约成功后，会议会出现在「视频会议」列表；到时间点「进入会议」即可。'),
-      }),
-    ),
+    booking.panel('创建会议', saveMeeting, {
+      live: () => callout('预约成功后，会议会出现在「视频会议」列表；到时间点「进入会议」即可。'),
+    }),
   )
 }
 

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate } from '../../../api/messaging/announcements'
-import { adding, button, panel } from '../../kit/page'
+import { adding, button } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -55,17 +55,15 @@ export async function vAnnTplEdit(id?: number) {
   })
   drawPage(
     { back: ['返回模板列表', toTemplates], title: old ? '编辑模板' : '新增模板' },
-    panel(
-      fields.view(
-        '保存模板',
-        (values) =>
-          saved(apiPost('/ann/tpl/save', fields.body(old && { id: old.id })), {
-            alert: true,
-            done: `模板已保存：${values.name}`,
-            next: toTemplates,
-          }),
-        { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
-      ),
+    fields.panel(
+      '保存模板',
+      (values) =>
+        saved(apiPost('/ann/tpl/save', fields.body(old && { id: old.id })), {
+          alert: true,
+          done: `模板已保存：${values.name}`,
+          next: toTemplates,
+        }),
+      { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
     ),
   )
 }

@@ -1,6 +1,6 @@
 /** The community's sections, as the administrator arranges them. */
 import type { Section } from '../../../api/messaging/community'
-import { adding, button, panel, notes } from '../../kit/page'
+import { adding, button, notes } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
@@ -72,14 +72,12 @@ export async function vCommSecEdit(id?: number) {
   const body = () => fields.body(old && { id: old.id }, ({ icon = '💬', ...texts }) => ({ ...texts, icon }))
   drawPage(
     { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
-    panel(
-      fields.view('保存板块', ({ name, icon = '💬' }) =>
-        saved(apiPost('/comm/section/save', body()), {
-          alert: true,
-          done: `板块已保存：${icon} ${name}`,
-          next: toSections,
-        }),
-      ),
+    fields.panel('保存板块', ({ name, icon = '💬' }) =>
+      saved(apiPost('/comm/section/save', body()), {
+        alert: true,
+        done: `板块已保存：${icon} ${name}`,
+        next: toSections,
+      }),
     ),
   )
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { shortDay } from '../../../api/times'
-import { actionBar, adding, button, card, panel, toast } from '../../kit/page'
+import { actionBar, adding, button, card, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
@@ -100,6 +100,6 @@ export async function vWorklogEdit() {
       title: '写今日工作日志',
       sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
     },
-    panel(fields.view('提交日志', saveWorklog)),
+    fields.panel('提交日志', saveWorklog),
   )
 }

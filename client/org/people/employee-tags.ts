@@ -6,7 +6,6 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
-import { panel } from '../../kit/page'
 import { drawPage, screenNow, show } from '../../shell/routing/routing'
 import { changeEmployee, type Employee, EMPLOYEES } from './employees'
 import { placeOf } from '../departments/departments'
@@ -36,12 +35,10 @@ export function vEmpTags(no: string) {
       title: '标签与角色',
       sub: `${name} · ${placeOf({ dept, pos })}`,
     },
-    panel(
-      edit.view('保存', () =>
-        saveTags(
-          employee,
-          edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
-        ),
+    edit.panel('保存', () =>
+      saveTags(
+        employee,
+        edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
       ),
     ),
   )

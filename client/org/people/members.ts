@@ -114,7 +114,7 @@ export async function vMemberEdit(id: number) {
       title: '编辑员工资料',
       sub: `${member.name} · ${now}`,
     },
-    panel(edit.view('保存修改', () => saveMemberEdit(id, edit.edit()))),
+    edit.panel('保存修改', () => saveMemberEdit(id, edit.edit())),
   )
   const reply = await here(apiGet('/dept/list'))
   if (!reply.ok) return

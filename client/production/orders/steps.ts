@@ -116,12 +116,10 @@ export async function vDispatch(orderId: string) {
           callout(`${stocked}，可以先从库存发货`),
           button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
         ),
-      panel(
-        plan.view('确认派工 · 生成工单', (values) =>
-          saveDispatch(
-            { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
-            products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
-          ),
+      plan.panel('确认派工 · 生成工单', (values) =>
+        saveDispatch(
+          { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
+          products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
         ),
       ),
     )
@@ -162,18 +160,16 @@ export async function vPickNew(woNo: string) {
   const draw = (): void =>
     drawPage(
       { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
-      panel(
-        pick.view(
-          '确认领料 · 扣减库存',
-          ({ key, ...values }) => submitPick(key, { no: woNo, ...values, seen: seenOf(newest, 'newest') }),
-          {
-            laidOut: () => [
-              pick.fields('key'),
-              facts(['当前库存', openPick(pick.draft.key)]),
-              pick.fields('qty', 'by'),
-            ],
-          },
-        ),
+      pick.panel(
+        '确认领料 · 扣减库存',
+        ({ key, ...values }) => submitPick(key, { no: woNo, ...values, seen: seenOf(newest, 'newest') }),
+        {
+          laidOut: () => [
+            pick.fields('key'),
+            facts(['当前库存', openPick(pick.draft.key)]),
+            pick.fields('qty', 'by'),
+          ],
+        },
       ),
       button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
       button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
@@ -223,10 +219,8 @@ export async function vWoReport(woNo: string) {
         ],
       ),
     ),
-    panel(
-      output.view('提交报工', ({ qty = 0, bad = 0, hours }) =>
-        submitReport({ no: woNo, qty, bad, hours, seen: seenOf(shown, 'done', 'bad') }),
-      ),
+    output.panel('提交报工', ({ qty = 0, bad = 0, hours }) =>
+      submitReport({ no: woNo, qty, bad, hours, seen: seenOf(shown, 'done', 'bad') }),
     ),
   )
 }
@@ -271,12 +265,10 @@ export async function vFinishIn(woNo: string) {
           ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
         ),
       ),
-      panel(
-        receipt.view('确认入库', (values) => {
-          const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
-          return submitReceipt(own, { rest, open }, refresh)
-        }),
-      ),
+      receipt.panel('确认入库', (values) => {
+        const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
+        return submitReceipt(own, { rest, open }, refresh)
+      }),
       open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     )
   }

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, link, callout, card, panel, empty, stack, spread } from '../../kit/page'
+import { button, link, callout, card, empty, stack, spread } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
@@ -47,7 +47,7 @@ export async function vMarketHome(presel?: string) {
   )
   drawPage(
     { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
-    panel(entry.view('🔍 查询', ({ text }) => searchMarket(text))),
+    entry.panel('🔍 查询', ({ text }) => searchMarket(text)),
     referenceOnly(),
     card('市场参考价', rows(marketBase(), referenceRow)),
   )

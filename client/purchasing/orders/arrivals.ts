@@ -59,20 +59,18 @@ export async function vPoQC(iid: number) {
     const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
     drawPage(
       { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
-      panel(
-        entry.view(
-          '提交质检 · 合格入库',
-          ({ total = 0, good = 0, why = '—', wh, loc }) =>
-            saveInspection(line, { iid, seen: { got: line.got }, total, good, why, wh, loc }, refresh),
-          {
-            laidOut: () => [
-              facts(['供应商', vendor], ['订购 / 已到', ordered]),
-              entry.fields('total', 'good'),
-              facts(['不合格数量', fmt(rest(total, good))]),
-              entry.fields('why', 'wh', 'loc'),
-            ],
-          },
-        ),
+      entry.panel(
+        '提交质检 · 合格入库',
+        ({ total = 0, good = 0, why = '—', wh, loc }) =>
+          saveInspection(line, { iid, seen: { got: line.got }, total, good, why, wh, loc }, refresh),
+        {
+          laidOut: () => [
+            facts(['供应商', vendor], ['订购 / 已到', ordered]),
+            entry.fields('total', 'good'),
+            facts(['不合格数量', fmt(rest(total, good))]),
+            entry.fields('why', 'wh', 'loc'),
+          ],
+        },
       ),
       notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
     )

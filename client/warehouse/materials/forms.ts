@@ -2,7 +2,6 @@
 import type { Material, MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { askText } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { panel } from '../../kit/page'
 import { inTrade, SAMPLE_MATERIAL } from '../../shell/words/industry-words'
 import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
@@ -90,15 +89,13 @@ export async function vMatNew() {
   const entry = form(fields, (draft) => nameUnit(draft, (own) => entry.set({ unit: own })))
   drawPage(
     { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
-    panel(
-      entry.view('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
-        saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
-          alert: true,
-          done: ({ sku }) =>
-            `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
-          next: () => show('vMaterials'),
-        }),
-      ),
+    entry.panel('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
+      saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
+        alert: true,
+        done: ({ sku }) =>
+          `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
+        next: () => show('vMaterials'),
+      }),
     ),
   )
 }
@@ -120,14 +117,12 @@ export async function vMatEdit(sku: string) {
   const detail = () => show('vMatDetail', sku)
   return drawPage(
     { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
-    panel(
-      entry.view('保存修改', () =>
-        saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
-          alert: true,
-          done: ({ name }) => `已保存\n${name}`,
-          next: detail,
-        }),
-      ),
+    entry.panel('保存修改', () =>
+      saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
+        alert: true,
+        done: ({ name }) => `已保存\n${name}`,
+        next: detail,
+      }),
     ),
   )
 }

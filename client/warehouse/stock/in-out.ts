@@ -6,7 +6,7 @@ import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { DOCUMENT_KINDS, PAPER_KINDS, PAPERS } from '../../../api/warehouse/states'
 import type { Booking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
-import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
+import { actions, button, link, links, callout, card, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/records'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
@@ -212,7 +212,7 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   drawPage(
     { back: backTo('返回出入库管理', 'vWInOut'), title, sub: '提交后自动更新库存' },
-    panel(entry.view('提交单据 · 更新库存', (values) => book(kind, values))),
+    entry.panel('提交单据 · 更新库存', (values) => book(kind, values)),
     notes(
       '入库自动 +库存，出库自动 -库存，调拨变更库位',
       '出库数量超过现有量会被拦截；低于安全线自动预警',

@@ -233,14 +233,12 @@ export function vWhNew() {
   })
   drawPage(
     { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },
-    panel(
-      entry.view('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
-        saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
-          alert: true,
-          done: ({ name }) => `已新增仓库：${name}`,
-          next: () => show('vWarehouses'),
-        }),
-      ),
+    entry.panel('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
+      saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
+        alert: true,
+        done: ({ name }) => `已新增仓库：${name}`,
+        next: () => show('vWarehouses'),
+      }),
     ),
   )
 }

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
-import { callout, card, panel } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready, saved } from '../../../shell/requests/service'
@@ -59,7 +59,7 @@ export async function vStepPick(code: string) {
       { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
       callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
       step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
-      panel(who.view('提交领料单（推给仓管）', requestPick)),
+      who.panel('提交领料单（推给仓管）', requestPick),
       card(
         '我的领料单',
         rows(

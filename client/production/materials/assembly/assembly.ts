@@ -18,7 +18,7 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { button, callout, panel, notes } from '../../../kit/page'
+import { button, callout, notes } from '../../../kit/page'
 import { fmt, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
@@ -81,19 +81,17 @@ export async function vAsmLine() {
   })
   drawPage(
     head,
-    panel(
-      entry.view(
-        '确认组装并入库',
-        ({ fg, qty, wh = '' }) =>
-          freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
-        {
-          live: ({ fg, qty = 0 }) =>
-            needsOf(
-              goods.find(({ sku }) => sku === fg),
-              Math.max(qty, 0),
-            ),
-        },
-      ),
+    entry.panel(
+      '确认组装并入库',
+      ({ fg, qty, wh = '' }) =>
+        freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
+      {
+        live: ({ fg, qty = 0 }) =>
+          needsOf(
+            goods.find(({ sku }) => sku === fg),
+            Math.max(qty, 0),
+          ),
+      },
     ),
     button('⚙️ 配置组装工艺（工序·用料）', to('vAsmSetup')),
     notes(

@@ -110,17 +110,15 @@ export async function vLotDeal(id: string) {
         ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
       ),
     ),
-    panel(
-      disposal.view('确认处置', (values) => dispose(lot, values), {
-        live: ({ way }) =>
-          way === '退货'
-            ? callout(
-                '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
-                'amber',
-              )
-            : nothing,
-      }),
-    ),
+    disposal.panel('确认处置', (values) => dispose(lot, values), {
+      live: ({ way }) =>
+        way === '退货'
+          ? callout(
+              '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
+              'amber',
+            )
+          : nothing,
+    }),
   )
 }
 

@@ -12,7 +12,7 @@ import {
 } from '../../../../api/production/orders/cost-rules'
 import type { FullCost, MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
-import { link, callout, card, panel, facts, note } from '../../../kit/page'
+import { link, callout, card, facts, note } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -149,7 +149,7 @@ export async function vOpHour(woNo: string, id: number) {
   if (!op.stdH) hours.set({ stdH: 8 })
   return drawPage(
     { back, title: '设置工序工时', sub: `${woNo} · ${op.seq ? `第 ${op.seq} 道 ` : ''}${op.name}` },
-    panel(hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) }))),
+    hours.panel('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
   )
 }
 

@@ -1,5 +1,5 @@
 /** Reporting a routing's step, and the summary of all reports. */
-import { button, callout, card, panel, empty } from '../../../kit/page'
+import { button, callout, card, empty } from '../../../kit/page'
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
@@ -106,12 +106,10 @@ export async function vProcReport(code: string) {
       title: '📋 工序报工',
       sub: html`${routing.prod} · 逐道录入完成数量`,
     },
-    panel(
-      report.view('提交报工', saveReport, {
-        live: ({ step = 0, qty, by, hours }) =>
-          outputHint(routing, stepOf(step), { qty, hours, by: by?.trim() }),
-      }),
-    ),
+    report.panel('提交报工', saveReport, {
+      live: ({ step = 0, qty, by, hours }) =>
+        outputHint(routing, stepOf(step), { qty, hours, by: by?.trim() }),
+    }),
   )
 }
 

@@ -5,7 +5,7 @@ import type { CustomerFile, SupplierFile } from '../../../../api/sales/customers
 import type { Customer, PartyKind, Supplier } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
-import { panel, facts } from '../../../kit/page'
+import { facts } from '../../../kit/page'
 import { may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -28,20 +28,17 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   const showDetail = () => show('vEntityDetail', kind, id, from)
   drawPage(
     { back: ['返回详情', showDetail], title: `编辑${KIND_WORD[kind]}`, sub: '修改后立即生效' },
-    panel(
-      edit.view(
-        '保存修改',
-        () =>
-          saved(apiPost('/archive/save', { id, ...edit.edit() }), {
-            done: '已保存',
-            alert: true,
-            next: showDetail,
-          }),
-        {
-          live: () =>
-            assigns() ? nothing : facts(['负责人', party.owner], ['协同人', party.collabs.join()]),
-        },
-      ),
+    edit.panel(
+      '保存修改',
+      () =>
+        saved(apiPost('/archive/save', { id, ...edit.edit() }), {
+          done: '已保存',
+          alert: true,
+          next: showDetail,
+        }),
+      {
+        live: () => (assigns() ? nothing : facts(['负责人', party.owner], ['协同人', party.collabs.join()])),
+      },
     ),
     foot(from),
   )

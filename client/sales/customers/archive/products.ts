@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { PartyFile, Product } from '../../../../api/sales/customers/archive'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { button, link, card, panel } from '../../../kit/page'
+import { button, link, card } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
@@ -92,19 +92,17 @@ function productForm(party: Party, from: From, held?: Product) {
       title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
       sub: partyName(party),
     },
-    panel(
-      product.view(
-        held ? '保存修改' : '保存产品',
-        (values) =>
-          saved(
-            apiPost(
-              '/archive/product/save',
-              held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
-            ),
-            { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+    product.panel(
+      held ? '保存修改' : '保存产品',
+      (values) =>
+        saved(
+          apiPost(
+            '/archive/product/save',
+            held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
           ),
-        { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
-      ),
+          { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+        ),
+      { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
     ),
     foot(from),
   )

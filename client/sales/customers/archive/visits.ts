@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { partyName } from '../../../../api/sales/customers/party-rules'
 import { shortTime, timeText } from '../../../../api/times'
-import { link, panel, minuteOf } from '../../../kit/page'
+import { link, minuteOf } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { tag, countedRows, row } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -54,14 +54,12 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   })
   drawPage(
     { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: partyName(file.party) },
-    panel(
-      visit.view('保存拜访记录', (values) =>
-        saved(apiPost('/archive/visit', { party: id, ...values }), {
-          done: '拜访记录已保存',
-          alert: true,
-          next: () => showRecord(id, from),
-        }),
-      ),
+    visit.panel('保存拜访记录', (values) =>
+      saved(apiPost('/archive/visit', { party: id, ...values }), {
+        done: '拜访记录已保存',
+        alert: true,
+        next: () => showRecord(id, from),
+      }),
     ),
     foot(from),
   )

@@ -5,7 +5,6 @@ import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
-import { panel } from '../../../kit/page'
 import { worded } from '../../../shell/words/industry-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -32,14 +31,12 @@ export async function vContractNew(party: string, from: From = 'erp') {
       title: `＋ 添加${kindWord({ party })}合同`,
       sub: partyName,
     },
-    panel(
-      terms.view('保存合同', (values) =>
-        saved(apiPost('/contract/add', { ...values, proposed: values.no === no }), {
-          done: ({ no }) => `合同已添加：${no}`,
-          alert: true,
-          next: () => showRecord(party, from),
-        }),
-      ),
+    terms.panel('保存合同', (values) =>
+      saved(apiPost('/contract/add', { ...values, proposed: values.no === no }), {
+        done: ({ no }) => `合同已添加：${no}`,
+        alert: true,
+        next: () => showRecord(party, from),
+      }),
     ),
     foot(from),
   )
@@ -59,14 +56,12 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       title: `✏️ 编辑${kindWord(contract)}合同`,
       sub: contract.partyName,
     },
-    panel(
-      terms.view('保存修改', () =>
-        saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
-          done: '合同已更新',
-          alert: true,
-          next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),
-        }),
-      ),
+    terms.panel('保存修改', () =>
+      saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
+        done: '合同已更新',
+        alert: true,
+        next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),
+      }),
     ),
     foot(from),
   )

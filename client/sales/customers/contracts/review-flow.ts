@@ -1,6 +1,6 @@
 /** Who reviews a contract: an optional legal review, then up to three levels of leaders. */
 import { field, form } from '../../../kit/form'
-import { panel, notes } from '../../../kit/page'
+import { notes } from '../../../kit/page'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -47,11 +47,9 @@ export async function vCtrFlowSet() {
       title: '⚙️ 审核流程配置',
       sub: '配置法务与领导审核级数、审批人',
     },
-    panel(
-      settings.view('保存配置', () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存' }), {
-        live: explanation,
-      }),
-    ),
+    settings.panel('保存配置', () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存' }), {
+      live: explanation,
+    }),
   )
 }
 
