@@ -380,8 +380,7 @@ test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as co
     await post('/floor/end-report', { ...station(2), outQty: 95, bad: 0, inputs: [], energy: [] }, 'staff')
     await ways[way](100, no)
     expect([piecesOf(await inside((change) => finishedSince(change, friday))), await today()]).toEqual([
-      100,
-      way === '整单报工' ? 5 : 0,
+      100, 5,
     ])
 
     // Today's own pieces are others.
@@ -407,6 +406,28 @@ test.each([[[100, 200]], [[200, 100]], [[300]]])(
       return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())].map(piecesOf)
     })
     expect(made).toEqual([300, 0])
+  },
+)
+
+test.each([undefined, WORKER])(
+  'a report of what yesterday’s shift has named is taken back, and today’s stay (by %j)',
+  async (by) => {
+    const { inside, post, rt, today } = await openPlant()
+    const no = await inside(async (change) => {
+      const routing = (await ROUTINGS.get(change, rt))!
+      const at = { routing, step: routing.steps[1]! }
+      await bookShift(change, { at, op: '装配', worker: WORKER.id, bad: 0, day: dayText(-1), qty: 100 })
+      const { log } = await bookWork(change, { at, wo: '', by, qty: 100, filedBy: 2 })
+      await bookWork(change, { at, wo: '', by, qty: 90, filedBy: 2 })
+      return log.no
+    })
+    const made = async () => [
+      piecesOf(await inside((change) => finishedSince(change, dayText(-1)))),
+      await today(),
+    ]
+    expect(await made()).toEqual([190, 90])
+    await post('/proc/undo', { no, qty: 0 })
+    expect(await made()).toEqual([190, 90])
   },
 )
 

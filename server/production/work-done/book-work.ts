@@ -30,7 +30,7 @@ import { countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
 import { askIfMeant } from './doubts'
 import { reportedBefore } from './same-work'
-import { countInDay, dayOfReport } from './shift-pieces'
+import { countInDay, dayOfReport, earlyOf } from './shift-pieces'
 import { type Entered, type Target, targetOf, type Work } from './target'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
@@ -49,10 +49,9 @@ export interface BookedWork {
 /** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
-  const { key } = target
   const entered = enteredAt(change, target, given)
   const { by, dispatch } = entered
-  const day = await dayOfReport(change, key, entered)
+  const day = await dayOfReport(change, entered)
 
   // Pieces that others have reported count once.
   const earlier = await reportedBefore(change, target, entered)
@@ -98,7 +97,9 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const { product = { qty: piecesIn(unit), unit: measureOf(unit) }, newAtStep, finished, ...moved } = onOrder
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
-  const onDay = await countInDay(change, day, { newAtStep, finished, bad, unit, product }, ofDay)
+  const counted = { newAtStep, finished, bad, unit, product }
+  const early = await earlyOf(change, work, counted, ofDay)
+  const onDay = await countInDay(change, day, counted, ofDay, 'reported', early)
   const dispatches = by ? await countOnDispatches(change, forDispatches, dispatch?.of) : {}
   const log = await keepLog(
     change,
@@ -113,6 +114,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       out: at && goodOutput(at.step, qty),
       bad,
       ...onDay,
+      early: early.length ? early : undefined,
       ...moved,
       date: day,
       filedBy: work.filedBy,

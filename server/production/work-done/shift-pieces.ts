@@ -69,29 +69,11 @@ export async function isAllNamed(reading: InCompany, { unit, ...at }: Parameters
   return atShiftEnd > 0 && atShiftEnd >= reported
 }
 
-/** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
-export async function dayOfReport(
+/** The day of a report: that on which its worker's shift began, unless it names another one. */
+export const dayOfReport = async (
   reading: InCompany & { entry?: Entry },
-  step: string,
-  { by, filedBy, day: filed, unit, ...report }: Entered,
-) {
-  // Work that names its day stays there.
-  const day = filed ?? dayOf(reading, by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy))))
-  if (!by?.id) return day
-  // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
-  // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
-  const pieces = (report.qty + report.bad) * piecesIn(unit)
-  const [, ...before] = await lastDaysAt(reading, { day, step, unit: measureOf(unit), worker: by.id })
-  const [best] = before
-    .map(({ day, good, bad }) => {
-      return { day, named: sum([good, bad], (of) => Math.min(ownUnreported(of), namedAlone(of))) }
-    })
-    .filter(({ named }) => named * 2 > pieces)
-    .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
-  // Only what workers report themselves since they checked in is surely new.
-  const isNew = best && by.id === workerId(filedBy) && (await hasWorkedOn(reading, day, by.id))
-  return best && !isNew ? best.day : day
-}
+  { by, filedBy, day }: Pick<Entered, 'by' | 'filedBy' | 'day'>,
+) => day ?? dayOf(reading, by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy))))
 
 /** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */
 interface Counting extends Progress {
@@ -101,23 +83,31 @@ interface Counting extends Progress {
   product: Amount
 }
 
+type Row = Pick<DayEntry, 'step' | 'op' | 'machine' | 'worker' | 'reports' | 'hours' | 'kwh'>
+type Early = NonNullable<ProcessLog['early']>
+
 /**
- * Counts it in the sums of its day. Answers how many of its pieces weren't known there yet, and how many of these have left
- * production, in its own unit.
+ * Counts it in the sums of its day, but for what is `early`. Answers how many of its pieces weren't known there yet, and how many of
+ * these have left production, in its own unit.
  */
 export async function countInDay(
   change: InCompany,
   day: string,
   { newAtStep, finished, bad, unit: counted, product }: Counting,
-  row: Pick<DayEntry, 'step' | 'op' | 'machine' | 'worker' | 'reports' | 'hours' | 'kwh'>,
+  row: Row,
   as: 'reported' | 'atShiftEnd' = 'reported',
+  early: Early = [],
 ) {
   const [each, unit] = [piecesIn(counted), measureOf(counted)]
   const { step, worker } = row
-  const [known, ...before] = await lastDaysAt(change, { day, step, unit, worker })
-  const entered = { good: exact(newAtStep * each), bad: exact(bad * each) }
-  // A report that names no worker may contain pieces that were named there at the end of an earlier shift.
-  const named = worker ? entered : await setAgainstShifts(change, before, { step, unit }, entered)
+  const [known] = await lastDaysAt(change, { day, step, unit, worker })
+  const named = {
+    good: exact(newAtStep * each - sum(early, ({ good }) => good)),
+    bad: exact(bad * each - sum(early, (other) => other.bad)),
+  }
+  const own = { step, unit, machine: '', worker, op: worker ? row.op : WHOLE_ORDER }
+  for (const { day, ...reported } of early)
+    await addToDay(change, { ...own, day, reported, good: 0, bad: 0, reports: 0 })
   const fresh = newlyKnown(known!, worker ? as : 'ofCrew', named)
   const good = exact(fresh.good / each)
   // Of what has left production, so much wasn't known here, and so much was never at the step: where nobody reported on the
@@ -132,35 +122,40 @@ export async function countInDay(
 /** Corrects what a report counts on its day, and answers by how much. What a shift has named there as well stays known. */
 export async function correctInDay(
   change: InCompany,
-  { date, step: op, unit }: ProcessLog,
+  { date, step: op, unit, early = [] }: ProcessLog,
   { step, machine, worker, product }: WorkMoves,
   { newAtStep, finished, bad = 0, reports = 0 }: Progress & { bad?: number; reports?: number },
 ) {
   const counted = { newAtStep, finished, bad, unit, product }
-  return (await countInDay(change, date, counted, { step, op, machine, worker, reports })).good
+  const back = reports < 0 ? early.map(({ day, good, bad }) => ({ day, good: -good, bad: -bad })) : []
+  const row = { step, op, machine, worker, reports }
+  return (await countInDay(change, date, counted, row, 'reported', back)).good
 }
 
 /**
- * Sets a report against the days before, as far as pieces were named there at the end of a shift and no report has named them
- * yet. Answers what is left of it.
+ * The pieces of a report that were named at the end of earlier shifts, and that no report has told of yet. They count on the days of those.
+ * Only what workers report themselves since they checked in is surely new.
  */
-async function setAgainstShifts(
-  change: InCompany,
-  before: readonly KnownDay[],
-  at: Pick<DayEntry, 'step' | 'unit'>,
-  entered: Pieces,
-) {
-  let rest = entered
-  for (const { day, ...known } of before) {
-    // What a report takes back, below 0, stays on its own day.
-    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], namedAlone(known[of])))
-    const reported = { good: named('good'), bad: named('bad') }
-    if (!reported.good && !reported.bad) continue
-    const nobodys = { op: WHOLE_ORDER, machine: '', worker: '', good: 0, bad: 0 }
-    await addToDay(change, { ...at, ...nobodys, day, reported })
-    rest = { good: exact(rest.good - reported.good), bad: exact(rest.bad - reported.bad) }
-  }
-  return rest
+export async function earlyOf(
+  reading: InCompany,
+  { day, by, filedBy }: Pick<Entered, 'by' | 'filedBy'> & { day: string },
+  { newAtStep, bad, unit: counted }: Pick<Counting, 'newAtStep' | 'bad' | 'unit'>,
+  { step, worker }: Row,
+): Promise<Early> {
+  if (by?.id === workerId(filedBy) && (await hasWorkedOn(reading, day, by.id))) return []
+  const [each, unit] = [piecesIn(counted), measureOf(counted)]
+  const [, ...before] = await lastDaysAt(reading, { day, step, unit, worker })
+  const left = { good: newAtStep * each, bad: bad * each }
+  return before.flatMap(({ day, ...known }) => {
+    const named = (of: keyof Pieces) => {
+      const own = worker ? ownUnreported(known[of]) : Infinity
+      const part = Math.max(0, Math.min(left[of], own, namedAlone(known[of])))
+      left[of] = exact(left[of] - part)
+      return part
+    }
+    const early = { day, good: named('good'), bad: named('bad') }
+    return early.good || early.bad ? early : []
+  })
 }
 
 const ownUnreported = ({ reported, atShiftEnd }: KnownPieces) => Math.max(0, exact(atShiftEnd - reported))
