@@ -54,7 +54,7 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
           const bill_date = closingDay(done_day.slice(0, 7) || thisMonth())
           const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
           const sale = { party, customer: name, order_no, due_date, bill_date }
-          await raiseReceivable(change, sale, { amount, rest: amount, share: 1 })
+          await raiseReceivable(change, sale, { amount, share: 1 })
         } else await lowerFee(change, order, -amount)
         await setBilled(change, order)
         await audit(change, '加工费登记应收', `${order_no} ${name} ${roundedYuan(fee)}`)
@@ -130,9 +130,11 @@ export async function tollSales({ sql, session: { company } }: InCompany, month:
   const [sold] = await sql<{ cents: number | null }>`
     select sum(line.credit) as cents from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${company} and line.period = ${month} and line.code = ${SALES} and voucher.source_key in (
-      select 'receivable ' || cast(bill.id as text) from toll_orders as toll
+    where line.company = ${company} and line.period = ${month} and line.code = ${SALES} and voucher.id in (
+      select sale.id from toll_orders as toll
       join receivables as bill on bill.company = toll.company and bill.party = toll.party and bill.order_no = toll.order_no
+      join fin_vouchers as sale on sale.company = toll.company
+        and (sale.id = bill.voucher or sale.source_key = 'receivable ' || cast(bill.id as text))
       where toll.company = ${company})`
   return Number(sold?.cents ?? 0)
 }

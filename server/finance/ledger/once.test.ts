@@ -243,18 +243,16 @@ test('a bill that two people type counts once, and goes on with the delivery of 
     .must(`POST /so/to-wo`, { order_id })
     .then(() => first.must(`GET /so/detail?id=${order_id}`))
   await first.must('POST /wo/finish', { wo_id: wos[0]!.id, good_qty: 100, bad_qty: 0 })
-  const deliver = (twins?: object): Promise<Answer> => second.call('POST /so/deliver', { order_id, ...twins })
-  expect((await deliver({ twins: {} })).msg).toContain('已登记应收 ¥500')
-  expect(await deliver()).toMatchObject({ ok: true })
+  expect(await second.call('POST /so/deliver', { order_id, twins: {} })).toMatchObject({ ok: true })
   const { list } = await first.must('GET /ar/list')
   const own = list.filter((each: { order_no: string }) => each.order_no === order_no)
   expect(own).toMatchObject([
-    { amount: 6000, received: 3000 },
     { id: transport, bal: 500 },
+    { amount: 6000, received: 3000 },
   ])
 
   const late = await second.call('POST /ar/save', { ...bill(customer, 6000, order_no), twins: {} })
-  expect(late.msg).toContain('发货时已生成')
+  expect(late.msg).toContain('已登记过')
 })
 
 test('an asset that a colleague has registered is asked about, and a claim shows the document of the same expense', async () => {

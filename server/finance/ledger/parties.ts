@@ -190,11 +190,11 @@ export interface Difference {
 
 export async function differencesByCustomer(reading: InCompany) {
   const { sql, session } = reading
-  // Apart, since an index alone answers for those who have a record.
+  // Apart, since an index alone answers for those who have a record. What is still to leave isn't owed by the books.
   const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
-    select party, '' as customer, sum(amount - received) as cents, max(bill_date) as day
-    from receivables where company = ${session.company} and received < amount and party <> '' group by party
-    union all select '', customer, sum(amount - received), max(bill_date)
+    select party, '' as customer, sum(amount - received - coalesce(unsold, 0)) as cents, max(bill_date) as day
+    from receivables where company = ${session.company} and received < amount and party <> ''
+      and received < amount - coalesce(unsold, 0) group by party union all select '', customer, sum(amount - received), max(bill_date)
     from receivables where company = ${session.company} and received < amount and party = '' group by customer`
   const found = new Map<string, Difference>()
   for (const [folded, { name, ids, end }] of await balancesByParty(reading, RECEIVABLE))

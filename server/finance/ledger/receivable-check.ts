@@ -16,7 +16,7 @@ import { lossOf } from './receipt-vouchers'
 export const receivableCheck: Check = async (reading) => ({ 应收账款: await receivables(reading) })
 
 async function receivables(reading: InCompany): Promise<Finding> {
-  const owed = await owedInAll(reading)
+  const { sold: owed } = await owedInAll(reading)
   const booked = toYuan((await balancesOf(reading, thisMonth())).get(RECEIVABLE)!.end)
   const typed = await unbookedBills(reading)
   const unbooked = sum(typed, ({ amount, received, receipted }) => amount - received + receipted)

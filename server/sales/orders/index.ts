@@ -28,7 +28,9 @@ import { shipments, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
 import {
+  amountsOfRefunds,
   billsOfLosses,
+  billsOfOrdersInHand,
   billsOfPayments,
   billsOfShipments,
   billsOfShipmentsAlone,
@@ -60,6 +62,8 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     billsOfLosses,
     codesOfMadeGoods,
     billsOfShipmentsAlone,
+    billsOfOrdersInHand,
+    amountsOfRefunds,
   },
   demo: {
     receivables: demoReceivables,

@@ -77,10 +77,7 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
   const open = await reopen(change, { ...order, items })
   const { lowered, day } =
     worth > 0
-      ? await takeBackBill(change, order, worth, {
-          sent: sent.map(({ bill }) => bill),
-          all: worth === billed,
-        })
+      ? await takeBackBill(change, order, worth, { sent, isAll: worth === billed })
       : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
   // Their bill was entered by itself, and so it is entered anew.
   if (lowered && !sent[0]!.paper)

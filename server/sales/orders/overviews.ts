@@ -146,7 +146,7 @@ export const overviews: Endpoints<
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
         finance: {
-          ar_balance: await owedInAll(reading),
+          ar_balance: (await owedInAll(reading)).all,
           ap_balance: reading.session.seesPrices ? toYuan(owed) : undefined,
         },
       }

@@ -10,7 +10,7 @@ import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
-import type { Bill } from './receivables/bill-rows'
+import { type Bill, receivableRows, replaceBill } from './receivables/bill-rows'
 import { writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
@@ -112,6 +112,20 @@ export const billsOfShipmentsAlone: Upgrade = async (change) => {
     await SHIPMENTS.put(change, { ...(await SHIPMENTS.get(change, no))!, billed })
   }
 }
+
+/** What was typed for an order in hand says that its deliveries book it. */
+export const billsOfOrdersInHand: Upgrade = async (change) => {
+  for (const { party, order_no } of await CHAIN_ORDERS.open(change))
+    for (const bill of await receivableRows(change, party))
+      if (bill.order_no === order_no && bill.unsold === null && !bill.voucher)
+        await replaceBill(change, bill, { ...bill, unsold: bill.amount })
+}
+
+/** What goes back to a customer says how much it is. */
+export const amountsOfRefunds: Upgrade = (change) =>
+  renewRows(change, PAYMENTS, (payment) =>
+    payment.goesBack ? { ...payment, goesBack: payment.advance || -payment.amount } : undefined,
+  )
 
 /** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */
 export const codesOfMadeGoods: Upgrade = async (change) => {

@@ -1,7 +1,7 @@
 /** An order of the chain leaves: its goods, its shipments, its bill, and the end of its work. */
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
-import { round, roundedYuan, sum, figureText } from '../../../../api/money'
+import { round, roundedYuan, sum, figureText, toYuan } from '../../../../api/money'
 import {
   type ChainOrder,
   type ChainOrdersApi,
@@ -31,7 +31,7 @@ import { bookStock } from '../../../warehouse/stock/stock'
 import { CUSTOMERS } from '../../customers/parties'
 import { addShipment, asMade, dropShipments } from './goods'
 import { ownGoods, partFor } from './goods-for'
-import { raiseReceivable } from '../receivables/bills'
+import { endStages, raiseReceivable } from '../receivables/bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from '../receivables/invoices'
 import { useRest } from '../receivables/receipts'
@@ -98,6 +98,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
         if (shipment.bill === undefined) await SHIPMENTS.put(change, { ...shipment, bill: receivable })
 
+      // Of an order that ends early, the rest isn't sold.
+      if (isLast) await endStages(change, order, isWhole ? 0 : round(order.amount - worth))
       const isShort = close && !isWhole
       if (isShort) await addToTotals(change, party, { amt: round(worth - order.amount) })
       const after = {
@@ -134,12 +136,12 @@ async function bill(
   { cus, amount, isLast }: { cus: string; amount: number; isLast: boolean },
 ) {
   const { order_no, party, billed = 0 } = order
-  const rest = round(sum(items, (line) => line.amount) - billed)
+  const rest = sum(items, (line) => line.amount) - billed
   const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
   const sale = { party, customer: cus, order_no, bill_date: dayOf(change) }
-  const { id, due_date } = await raiseReceivable(change, sale, { amount, rest, share })
-  const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
-  await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
+  const { id, amount: cents, due_date } = await raiseReceivable(change, sale, { amount, share })
+  const owed = `${cus} ${order_no} ${roundedYuan(toYuan(cents))}，${due_date} 到期`
+  if (cents) await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
   return id
 }
 

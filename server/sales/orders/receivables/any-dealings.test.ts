@@ -1,12 +1,13 @@
 /** Whatever three customers order, get, send back, pay and are invoiced for, their bills, their money and the books agree. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { sum } from '../../../../api/money'
+import { dayText } from '../../../../api/times'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
 import { CUSTOMERS } from '../../customers/parties'
 import { CHAIN_ORDERS, INVOICES, isPaid, PAYMENTS, SHIPMENTS } from '../records'
-import { type Bill } from './bill-rows'
+import { type Bill, soldCents } from './bill-rows'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -58,6 +59,15 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
         await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
         if (chance() < 0.9) await post('/so/deliver', { order_id: order.id, goods: [] })
       },
+      async stage() {
+        const order = await open()
+        const customer = names[parties.indexOf(order!.party)]
+        const dated = { bill_date: dayText(), due_date: dayText(30 * upTo(9)) }
+        const texts = { customer, received: '', order_no: order!.order_no, invoice_no: '', ...dated }
+        const [whole] = (await bills()).filter((bill) => bill.order_no === order!.order_no && !bill.typed_by)
+        await post('/ar/save', { ...texts, amount: 113 * upTo(6), twins: maybe(`bill ${whole?.id}`) })
+      },
+      book: () => post('/ar/book'),
       async close() {
         const order = await open()
         const twins = maybe(`rest ${order?.order_no}`)
@@ -155,6 +165,8 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
       },
     }
 
+    // What was typed for an order is sold, and what was paid for it no advance any more, as far as its goods have left.
+    const isBooked = ({ typed_by, unsold, voucher }: Bill) => !typed_by || unsold !== null || voucher > 0
     async function standing() {
       const [owed, paid, ordered] = [await bills(), await payments(), await orders()]
       const issued = (await inside((change) => INVOICES.all(change))).filter(({ st }) => st === '已开票')
@@ -169,20 +181,24 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
           tax: order ? whole : (whole * part) / total,
         })),
       )
-      const ahead = sum([...new Set(parts.map(({ no }) => no))], (no) => {
+      const taxAhead = sum([...new Set(parts.map(({ no }) => no))], (no) => {
         const own = parts.filter((part) => part.no === no)
         const all = sum(own, ({ total }) => total)
         const { billed = 0, credited = 0 } = ordered.find(({ order_no }) => order_no === no) ?? {}
         return (sum(own, (part) => part.tax) * Math.max(0, all - billed + Math.min(0, credited))) / all
       })
       const advance = sum(paid, (payment) => payment.advance)
+      const ahead =
+        sum(paid, (payment) => sum(Object.values(payment.ahead ?? {}), (cents = 0) => cents)) / 100
       const lost = sum(paid, (payment) => (isPaid(payment) ? 0 : payment.amount))
       return {
-        books: [end('1122'), end('2203') + ahead, end('6001') + tax - ahead, end('2221'), end('6701')],
+        books: [end('1122'), end('2203') + taxAhead, end('6001') + tax - taxAhead, end('2221'), end('6701')],
         records: [
-          sum(owed, ({ amount, received }) => amount - received) / 100,
-          advance,
-          sum(ordered, ({ billed = 0, credited = 0 }) => billed - credited),
+          sum(owed, (bill) => soldCents(bill) * Number(isBooked(bill)) - bill.received) / 100 + ahead,
+          advance + ahead,
+          sum(ordered, ({ billed = 0, credited = 0 }) => billed - credited) +
+            sum(owed, (bill) => (bill.typed_by && bill.unsold === null && bill.voucher ? bill.amount : 0)) /
+              100,
           tax,
           lost,
         ],

@@ -30,6 +30,11 @@ export const receivableTables = [
     `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
   ),
   `alter table receivables add column voucher bigint not null default 0`,
+  `alter table receivables add column unsold bigint;
+  update receivables set unsold = 0 where typed_by = '';
+  drop index receivables_open;
+  create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
+    where received < amount`,
 ]
 
 /** A row of the table. Amounts are cents. */
@@ -43,6 +48,8 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
   typed_by_id: number
   /** The voucher that books what somebody typed; 0 while the books lack it, and `OPENED` where their opening balances hold it. */
   voucher: number
+  /** So much of what deliveries book is for goods of its order that are still to leave. Null for what somebody typed beside them. */
+  unsold: number | null
   /** The last amount that somebody typed as received. */
   paid_by: string
   paid_at: string
@@ -52,9 +59,13 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
 /** Nobody has paid anything of it yet, and nobody has typed it unless the fields say so. */
 export function newBill(fields: Partial<Bill>): Bill {
   const unnamed = { party: '', customer: '', order_no: '', invoice_no: '', bill_date: '', due_date: '' }
-  const untyped = { typed_by: '', typed_by_id: 0, voucher: 0, paid_by: '', paid_at: '', paid_cents: 0 }
-  return { id: newId(), amount: 0, received: 0, receipted: 0, ...unnamed, ...untyped, ...fields }
+  const untyped = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
+  const unpaid = { amount: 0, received: 0, receipted: 0, voucher: 0, unsold: null }
+  return { id: newId(), ...unpaid, ...unnamed, ...untyped, ...fields }
 }
+
+/** What of a bill is for goods that have left. */
+export const soldCents = ({ amount, unsold }: Bill) => amount - (unsold ?? 0)
 
 /** Once an order is paid, nobody has to read any more that it is to be collected. */
 async function endReminders(change: InCompany, { party, order_no }: Bill) {
@@ -71,10 +82,10 @@ export async function replaceBill(change: InCompany, before: Bill | undefined, a
   if (after)
     await sql`insert into receivables
       (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
-        typed_by, typed_by_id, voucher, paid_by, paid_at, paid_cents)
+        typed_by, typed_by_id, voucher, unsold, paid_by, paid_at, paid_cents)
       values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
         ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
-        ${after.typed_by}, ${after.typed_by_id}, ${after.voucher}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
+        ${after.typed_by}, ${after.typed_by_id}, ${after.voucher}, ${after.unsold}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
   if (after?.order_no && after.received === after.amount) await endReminders(change, after)
   for (const party of new Set([before?.party, after?.party])) {
     if (!party) continue
@@ -106,11 +117,20 @@ export const receivablesOf = async (reading: InCompany, party: string) =>
 export const receivableRows = ({ sql, session }: InCompany, party: string) =>
   sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
 
+/** What an order's deliveries book, in the order in which it is due. */
+export const billsOfOrder = (
+  { sql, session }: InCompany,
+  { party, order_no }: Pick<Bill, 'party' | 'order_no'>,
+) => sql<Bill & { unsold: number }>`select * from receivables
+  where company = ${session.company} and party = ${party} and order_no = ${order_no} and unsold is not null
+  order by coalesce(nullif(due_date, ''), bill_date), id`
+
 /** Typed bills that no voucher books, the oldest first. What is older than the books stands in their opening balances. */
 export async function unbookedBills(reading: InCompany) {
   const { sql, session } = reading
-  return sql<Bill>`select * from receivables where company = ${session.company} and typed_by <> '' and voucher = 0
-    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount order by bill_date, id`
+  return sql<Bill>`select * from receivables where company = ${session.company} and unsold is null and voucher = 0
+    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount
+    order by bill_date, id`
 }
 
 export const billLabel = ({ customer, order_no, amount }: Bill) =>

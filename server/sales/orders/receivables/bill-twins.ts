@@ -2,14 +2,14 @@
  * Bills and payments come by themselves from deliveries and receipts, and can also be typed into the editor of
  * receivables. Here it is found out whether two entries are the same event, whichever came first.
  */
-import { roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
+import { roundedYuan, toCents, toYuan } from '../../../../api/money'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { DAY, dayText, shortDay } from '../../../../api/times'
 import { timeOfId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
 import { type Entry, isSame } from '../../../base/twins'
 import { READ } from '../../../finance/ledger/requests'
-import type { Bill } from './bill-rows'
+import { type Bill, replaceBill } from './bill-rows'
 import { PAYMENTS } from '../records'
 import { sentFor } from './unbilled'
 
@@ -21,7 +21,10 @@ type Entering = InCompany & { entry?: Entry }
 const label = ({ order_no, amount, bill_date }: Bill) =>
   `应收 ${roundedYuan(toYuan(amount))}（${[order_no, bill_date && `${shortDay(bill_date)} 开单`].filter(Boolean).join('，') || '无单据号'}）`
 
-/** Asks whether a typed bill is the one that a colleague has typed already, or that the order's delivery has made. */
+/**
+ * Asks whether a typed bill is the one that a colleague has typed already, or a part of what the order's delivery has made. Answers the
+ * latter.
+ */
 export async function askWhetherBilled(change: Acting & Entering, bill: Bill) {
   const { sql, session } = change
   const others = await sql<Bill>`select * from receivables
@@ -31,13 +34,21 @@ export async function askWhetherBilled(change: Acting & Entering, bill: Bill) {
   const alike = others.find((other) => {
     const isOwn = other.typed_by_id === session.user
     if (other.order_no && other.order_no === bill.order_no)
-      return !other.typed_by || (!isOwn && other.amount === bill.amount)
+      return other.typed_by ? !isOwn && other.amount === bill.amount : other.amount >= bill.amount
     return !isOwn && other.amount === bill.amount && isFresh(other) && !(other.order_no && bill.order_no)
   })
-  if (!alike) return
-  const how = alike.typed_by ? `${alike.typed_by} 已登记过` : '发货时已生成'
-  const question = `${how} ${alike.customer} 的${label(alike)}。是同一笔吗？`
-  await isSame(change, { id: `bill ${alike.id}`, question, same: '同一笔', drops: true })
+  if (!alike) return undefined
+  const { typed_by } = alike
+  const how = typed_by ? `${typed_by} 已登记过` : '发货时已生成'
+  const same = typed_by ? '同一笔' : '其中的一部分'
+  const question = `${how} ${alike.customer} 的${label(alike)}。是${same}吗？`
+  const isPart = await isSame(change, {
+    id: `bill ${alike.id}`,
+    question,
+    same,
+    ...(typed_by ? { drops: true } : { again: true }),
+  })
+  return isPart ? alike : undefined
 }
 
 /** A bill's typed 已收, in cents, if it is a payment that somebody has entered already; else 0. */
@@ -73,45 +84,22 @@ export async function typedAsReceived(
 }
 
 /**
- * Bills that were typed for an order before its goods left, and for no other shipment. One of this delivery's amount, or of all that is left of
- * the order, is for these goods, and so are its stages; about any other, the user is asked, and about one of this amount that names no order.
+ * Asks whether a bill that was typed for the same order in spite of that is for the goods that leave now: one of their amount that names
+ * no order, or one that nobody knew to be an order's. Then it is one of its stages.
  */
-export async function billedAhead(
+export async function askWhetherTyped(
   change: Entering,
-  { party, customer, order_no }: Pick<Bill, 'party' | 'customer' | 'order_no'>,
-  cents: number,
-  rest: number,
+  { party, customer, order_no, amount }: Pick<Bill, 'party' | 'customer' | 'order_no' | 'amount'>,
 ) {
   const { sql, session } = change
   const typed = await sql<Bill>`select * from receivables
     where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer}) and typed_by <> ''
-      and (order_no = ${order_no} or order_no = '' and amount = ${cents}
+      and voucher = 0 and unsold is null and order_no in ('', ${order_no}) and (order_no <> '' or amount = ${amount}
         and (bill_date = '' or bill_date >= ${dayText(-NEAR)})) order by id`
-  const inStages = sum(typed, (bill) => (bill.order_no ? bill.amount : 0)) === rest
-  const own = []
   for (const bill of order_no ? typed : []) {
     if ((await sentFor(change, bill)).length) continue
     const question = `${bill.typed_by} 已登记${label(bill)}。是 ${order_no} 这次的货款吗？`
-    const isMeant = bill.order_no && (inStages || bill.amount === cents || bill.amount === rest)
-    if (
-      isMeant ||
-      (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款', right: READ }))
-    )
-      own.push(bill)
+    if (await isSame(change, { id: `bill ${bill.id}`, question, same: '这次的货款', right: READ }))
+      await replaceBill(change, bill, { ...bill, order_no, unsold: bill.amount })
   }
-  return own
-}
-
-/** A bill of the goods that leave now, and what stays billed ahead. What was paid for them goes with them first. */
-export function split(bill: Bill, cents: number) {
-  const amount = Math.min(bill.amount, cents)
-  const receipted = Math.min(bill.receipted, amount)
-  const received = receipted + Math.min(bill.received - bill.receipted, amount - receipted)
-  const rest = {
-    ...bill,
-    amount: bill.amount - amount,
-    received: bill.received - received,
-    receipted: bill.receipted - receipted,
-  }
-  return { taken: { amount, received, receipted }, rest: rest.amount ? rest : undefined }
 }

@@ -3,6 +3,7 @@ import { roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
+import type { Shipment } from '../../../../api/sales/orders/desk'
 import { dayText, instantOf } from '../../../../api/times'
 import { foldedName } from '../../../../api/names'
 import { refuse } from '../../../base/endpoints'
@@ -12,48 +13,71 @@ import { postSale, postTurnover } from '../../../finance/ledger/sale-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
-import { billedAhead, split } from './bill-twins'
+import { askWhetherTyped } from './bill-twins'
 import { changeEarned } from '../chain/store'
-import { addToTotals, isPaid, PAYMENTS } from '../records'
-import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
+import { addToTotals, isPaid, PAYMENTS, SHIPMENTS } from '../records'
+import { type Bill, billOf, newBill, receivableRows, replaceBill, soldCents, billsOfOrder } from './bill-rows'
 import { awaitGoods } from './invoices'
-import { loseLess, payInstead } from './receipts'
+import { loseLess } from './receipts'
 import { billedOn, payBills } from './settling'
 
 /**
- * Bills a delivery. The books have it on the day of the bill, too, unless another `date` is given. `rest`
- * is what the order had still to be billed for, and `share` the part of its material in production that leaves with the goods.
+ * Bills a delivery: what was typed for its order is due as it stands, and only the rest becomes a bill. Its sale bears the id of
+ * that bill, whatever is left of it. The books have it on the day of the bill, too, unless another `date` is given. `share` is
+ * the part of the order's material in production that leaves with the goods.
  */
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'bill_date'> & Partial<Pick<Bill, 'due_date'>>,
-  { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
+  { amount, share }: { amount: number; share: number; rest?: number },
   date = sale.bill_date,
 ) {
-  const cents = toCents(amount)
   const { term = USUAL_TERM } = (await CUSTOMERS.get(change, sale.party)) ?? {}
   const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(sale.bill_date))
-  const bill = newBill({ due_date, ...sale, amount: cents })
-  let unbilled = cents
-  const dueDays = []
-  for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
-    const { taken, rest } = split(ahead, unbilled)
-    unbilled -= taken.amount
-    bill.received += taken.received
-    bill.receipted += taken.receipted
-    bill.invoice_no ||= ahead.invoice_no
-    if (taken.received < taken.amount && ahead.due_date) dueDays.push(ahead.due_date)
-    await replaceBill(change, ahead, rest)
-    await payInstead(change, ahead, bill.id, taken.receipted)
-  }
-  // Of a payment in stages, the next one is due first.
-  bill.due_date = dueDays.toSorted()[0] ?? bill.due_date
+  const bill = newBill({ due_date, ...sale, amount: toCents(amount), unsold: 0 })
+  await askWhetherTyped(change, bill)
   await changeBill(change, undefined, bill)
   const { id, order_no: order, customer } = bill
   const summary = `销售发货 ${order} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
   await postSale(change, { key: saleKey(id), date, amount, order, share, summary, ...own })
-  return bill
+  return payInStages(change, bill)
+}
+
+/** What was typed for an order is for what leaves first, such as the goods of this bill. Answers what is left of that. */
+export async function payInStages(change: InCompany, { id }: Pick<Bill, 'id'>) {
+  const bill = await billOf(change, id)
+  const sale = await saleOf(change, bill)
+  let left = bill.amount
+  for (const stage of await billsOfOrder(change, bill)) {
+    const sold = Math.min(stage.unsold, left)
+    left -= sold
+    const after = { ...stage, unsold: stage.unsold - sold, voucher: stage.voucher || (sale?.id ?? 0) }
+    if (sold) await changeBill(change, stage, after, sale?.day)
+  }
+  const rest = { ...bill, amount: left }
+  if (left < bill.amount) await changeBill(change, bill, left ? rest : undefined, sale?.day)
+  return rest
+}
+
+/**
+ * An order has ended. What was billed ahead for goods that `never` leave needn't be paid, the last of it first. Anything else that
+ * was typed beyond its price is for the accountant to book.
+ */
+export async function endStages(change: Acting, order: Pick<Bill, 'party' | 'order_no'>, never: number) {
+  let left = toCents(never)
+  for (const { id, unsold } of (await billsOfOrder(change, order)).toReversed()) {
+    if (!unsold) continue
+    // Those after it may have freed money that has settled this one.
+    const stage = await billOf(change, id)
+    const less = Math.min(left, unsold)
+    left -= less
+    const sold = soldCents(stage)
+    const beyond = { ...stage, amount: unsold - less, unsold: null, voucher: 0 }
+    await lowerTo(change, stage, sold ? { ...stage, amount: sold, unsold: 0 } : beyond)
+    if (sold && beyond.amount)
+      await changeBill(change, undefined, { ...beyond, id: newId(), received: 0, receipted: 0 })
+  }
 }
 
 /** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */
@@ -75,62 +99,86 @@ export function postDifference(change: Acting, bill: Bill, cents: number, date?:
 }
 
 /**
- * An order's goods of this worth, which those `sent` bills tell of, never left. What their customer has paid for them becomes an
- * advance. Where `all` that was billed comes back, nothing stays of a bill that somebody had raised. Answers by how much the
- * bills were lowered, and the day of their sale.
+ * An order's goods of this worth, which those `sent` shipments tell of, never left. What their customer has paid for them becomes an
+ * advance. Where all that was billed comes back (`isAll`), nothing stays of a bill that somebody had raised. What was typed for the order
+ * waits for its goods again. Answers by how much the sale was lowered, and its day.
  */
 export async function takeBackBill(
   change: Acting,
-  { party, order_no, credited = 0 }: Pick<ChainOrder, 'party' | 'order_no' | 'credited'>,
+  { party, order_no }: Pick<ChainOrder, 'party' | 'order_no'>,
   worth: number,
-  { sent, all }: { sent: readonly (number | undefined)[]; all: boolean },
+  { sent, isAll }: { sent: readonly Shipment[]; isAll: boolean },
 ) {
   const cents = toCents(worth)
-  const bills = (await receivableRows(change, party)).filter((each) => each.order_no === order_no)
-  // What seemed to have come back before its bill has another one.
-  const own = bills.filter(({ id }) => sent.includes(id))
-  const meant = own.length && (sum(own, ({ amount }) => amount) >= cents || credited > 0) ? own : bills
-  if (sum(meant, ({ amount }) => amount) < cents)
+  const shipments = await SHIPMENTS.all(change, { of: order_no })
+  const isOwn = ({ id }: Bill) => sent.some(({ bill }) => bill === id)
+  const isOthers = (bill: Bill) => !isOwn(bill) && shipments.some((shipment) => shipment.bill === bill.id)
+  const all = (await billsOfOrder(change, { party, order_no })).toReversed()
+  // What seemed to have come back before its bill has another one, which no shipment names either.
+  const rank = (bill: Bill) => (isOwn(bill) ? 0 : bill.typed_by ? 2 : 1)
+  const bills = all.filter((bill) => !isOthers(bill)).toSorted((a, b) => rank(a) - rank(b))
+  const sold = sum(bills, soldCents)
+  if (sold < cents)
     refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回${change.session.seesPrices ? ` ${roundedYuan(worth)}` : '原来的数'}，再撤回`,
     )
-  const whole = all && bills.length === 1 ? bills[0]!.amount : cents
-  const day = await dayOfSale(change, meant[0]!)
-  await lowerBills(change, meant, whole)
+  const whole = isAll ? sold : cents
+  const [{ bill: id = 0, at: bill_date }] = sent as [Shipment]
+  const day = await dayOfSale(change, { id, voucher: 0, bill_date })
+  await lowerBills(change, bills, whole, day)
+  // What was typed is for the goods that have left since.
+  for (const bill of all.filter(isOthers)) await payInStages(change, bill)
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(whole), day }
 }
 
 /**
  * So much of an order's bills was never sold, as the books have it on the day of each. What their customer has paid too much
- * settles their other bills.
+ * settles their other bills. What somebody typed stays for goods that are `back` since that day, and are to leave once more.
  */
-export async function lowerBills(change: Acting, bills: readonly Pick<Bill, 'id'>[], cents: number) {
+export async function lowerBills(
+  change: Acting,
+  bills: readonly Pick<Bill, 'id'>[],
+  cents: number,
+  back?: string,
+) {
   let left = cents
   for (const { id } of bills) {
     // The bills before it may have freed money that has settled this one.
     const bill = await billOf(change, id)
-    const less = Math.min(left, bill.amount)
-    if (!less) break
+    const less = Math.min(left, soldCents(bill))
+    if (!less) continue
     left -= less
-    const amount = bill.amount - less
-    const typed = bill.received - bill.receipted
-    if (typed > amount)
-      refuse(
-        `${bill.order_no} 的应收里直接填了已收${change.session.seesPrices ? ` ${roundedYuan(toYuan(typed))}` : '金额'}，请财务先改回`,
-      )
-    const day = await dayOfSale(change, bill)
+    const stays = bill.typed_by && back
+    const day = stays || (await dayOfSale(change, bill))
     await postDifference(change, bill, -less, day)
-    await changeBill(change, bill, amount ? { ...bill, amount } : undefined, day)
+    const voucher = less < soldCents(bill) ? bill.voucher : 0
+    const after = stays ? { unsold: (bill.unsold ?? 0) + less, voucher } : { amount: bill.amount - less }
+    await lowerTo(change, bill, { ...bill, ...after }, day)
   }
 }
 
-/** When the sale of a bill was booked: a mistake in it is corrected on that day. */
-export async function dayOfSale(reading: InCompany, { id, bill_date }: Bill) {
-  const [sale] = await reading.sql<{ day: string }>`select vdate as day from fin_vouchers
-    where company = ${reading.session.company} and source_key = ${saleKey(id)}`
-  return dayInBooks(reading, sale?.day ?? (bill_date || dayText()))
+/** Changes a bill, or deletes it with the last of its amount. */
+function lowerTo(change: Acting, before: Bill, after: Bill, day?: string) {
+  const typed = before.received - before.receipted
+  if (typed > after.amount)
+    refuse(
+      `${before.order_no} 的应收里直接填了已收${change.session.seesPrices ? ` ${roundedYuan(toYuan(typed))}` : '金额'}，请财务先改回`,
+    )
+  return changeBill(change, before, after.amount ? after : undefined, day)
 }
+
+/** The voucher that books the sale of a bill. */
+export async function saleOf({ sql, session }: InCompany, { id, voucher }: Pick<Bill, 'id' | 'voucher'>) {
+  type Sale = { id: number; vno: string; day: string }
+  const [sale] = await sql<Sale>`select id, vno, vdate as day from fin_vouchers
+    where company = ${session.company} and (source_key = ${saleKey(id)} or id = ${voucher}) order by id limit 1`
+  return sale
+}
+
+/** When the sale of a bill was booked: a mistake in it is corrected on that day. */
+export const dayOfSale = async (reading: InCompany, bill: Pick<Bill, 'id' | 'voucher' | 'bill_date'>) =>
+  dayInBooks(reading, (await saleOf(reading, bill))?.day ?? (bill.bill_date || dayText()))
 
 /**
  * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, is lower by now, or turns out to

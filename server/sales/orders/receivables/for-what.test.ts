@@ -1,6 +1,6 @@
 /** What money and invoices are for, against a page that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
-import { dayText } from '../../../../api/times'
+import { dayText, instantOf } from '../../../../api/times'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
 import { PAYMENTS } from '../records'
@@ -289,26 +289,119 @@ test('only what goes back to a customer waits for that, and the rest of the paym
   expect(await get('/ar/list')).toMatchObject({ refunds: [], advance: 300, sum: { bal: 0 } })
 })
 
-test('the stages of an order that were entered before it left are its bill, and nobody is asked about them', async () => {
-  const { post, get, stocked, customer } = await openBooks(app, 7862)
-  const sku = await stocked('点胶机', 3)
-  const party = await customer('天工汽配')
-  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 1, price: 1000 }]
+test('each stage of a machine is due on its own day, whatever happens to the delivery', async () => {
+  const books = await openBooks(app, 7862)
+  const { post, get, keep } = books
+  const [first, second] = books.months
+  const sku = await books.stocked('点胶机', 9)
+  const party = await books.customer('天工汽配')
+  const older = await books.sell(party, sku, 1, 120_000)
+  keep(first, { 1122: 120_000, 6001: -120_000 })
+  const [retention] = (await get('/ar/list')).list
+  const later = { was: { due_date: retention.due_date }, now: { due_date: dayText(730) } }
+  await post('/ar/save', { id: retention.id, ...later })
+
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 2, price: 400_000 }]
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
-  const texts = { customer: '天工汽配', received: '', order_no, invoice_no: '', bill_date: dayText() }
-  for (const [amount, days] of [
-    [300, 0],
-    [600, 9],
-    [100, 365],
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const texts = { customer: '天工汽配', received: '', invoice_no: '', bill_date: dayText() }
+  const bill = (amount: number, days: number, twins?: object) =>
+    post('/ar/save', { ...texts, order_no: order, amount, due_date: dayText(days), ...twins })
+  // Deposit, before it leaves, after its acceptance, and after a year.
+  const stages = [
+    [240_000, 5],
+    [240_000, 30],
+    [240_000, 70],
+    [80_000, 400],
+  ] as const
+  for (const [amount, days] of stages) await bill(amount, days, { twins: {} })
+  const [start] = [dayText()]
+  const page = async () => {
+    const { list, sum } = await get('/ar/list')
+    const own = list.filter((each: any) => each.order_no === order && each.bal)
+    return [own.map((each: any) => each.bal), sum.overdue]
+  }
+  // The books hold nothing of it before it has left, and lack nothing.
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+  expect(await page()).toEqual([[240_000, 240_000, 240_000, 80_000], 0])
+  on(dayText(6, instantOf(start)))
+  expect(await page()).toEqual([[240_000, 240_000, 240_000, 80_000], 240_000])
+  await post('/sales/payment/save', {
+    party,
+    amount: 240_000,
+    way: '银行转账',
+    at: '',
+    note: `${order} 首款`,
+    confirmed: true,
+  })
+  keep(first, { 1002: 240_000, 2203: -240_000 })
+  await books.expectAlike()
+
+  // The first machine leaves, seems not to have, and leaves once more, a month later. The second one follows.
+  on(`${second}-02`)
+  const deliver = async () => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 台', amount: 400_000 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id, goods: [], twins: {} })
+  }
+  for (const _ of ['mistaken', 'right']) {
+    await deliver()
+    keep(second, { 1122: 160_000, 2203: 240_000, 6001: -400_000 })
+    await books.expectAlike()
+    expect(await page()).toEqual([[240_000, 240_000, 80_000], 0])
+    if (_ === 'right') break
+    await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+    keep(second, { 1122: -160_000, 2203: -240_000, 6001: 400_000 })
+    await books.expectAlike()
+    expect(await page()).toEqual([[240_000, 240_000, 80_000], 0])
+  }
+  await deliver()
+  keep(second, { 1122: 400_000, 6001: -400_000 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+
+  // A discount, an invoice for all, and the payments of the other stages, each on its day.
+  const { list } = await get('/ar/list')
+  const [last] = list.filter((each: any) => each.bal === 80_000)
+  await post('/ar/save', { id: last.id, was: { amount: 80_000 }, now: { amount: 70_000 } })
+  keep(second, { 1122: -10_000, 6001: 10_000 })
+  await books.expectAlike()
+  expect(await get('/sales/uninvoiced')).toMatchObject([{ order, amount: 790_000 }, { order: older }])
+  await post('/sales/payment/save', { party, amount: 240_000, way: '银行转账', at: '', note: '发货款' })
+  keep(second, { 1002: 240_000, 1122: -240_000 })
+  await books.expectAlike()
+  for (const [days, due] of [
+    [60, 0],
+    [71, 240_000],
+    [401, 310_000],
+  ] as const) {
+    on(dayText(days, instantOf(start)))
+    expect(await page()).toEqual([[240_000, 70_000], due])
+  }
+})
+
+test('a part of a delivery’s bill that is due later is entered as a bill of its order', async () => {
+  const books = await openBooks(app, 7864)
+  const { post, get, keep, months } = books
+  const party = await books.customer('天工汽配')
+  const order_no = await books.sell(party, await books.stocked('点胶机', 1), 1, 1000)
+  await post('/sales/payment/save', { party, amount: 300, way: '银行转账', at: '', note: '' })
+  on(`${months[1]}-02`)
+  const bill = { customer: '天工汽配', received: '', order_no, invoice_no: '', bill_date: dayText() }
+  const retention = { ...bill, amount: 100, due_date: dayText(365) }
+  await expect(post('/ar/save', { ...retention, twins: {} })).rejects.toThrow('其中的一部分')
+  const [{ id }] = (await get('/ar/list')).list
+  await post('/ar/save', { ...retention, twins: { [`bill ${id}`]: 'same' } })
+  const { list } = await get('/ar/list')
+  expect(list.map(({ amount, bal }: any) => [amount, bal])).toEqual([
+    [900, 600],
+    [100, 100],
   ])
-    await post('/ar/save', { ...texts, amount, due_date: dayText(days) })
-  const paid = { party, amount: 300, way: '银行转账', at: '', note: order_no, confirmed: true }
-  await post('/sales/payment/save', paid)
-  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 台', amount: 1000 }
-  await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
-  await post('/so/deliver', { order_id, goods: [], twins: {} })
-  expect((await get('/ar/list')).list).toMatchObject([{ amount: 1000, bal: 700, due_date: dayText(9) }])
+  keep(months[0], { 1002: 300, 1122: 700, 6001: -1000 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+  expect(await get('/sales/uninvoiced')).toMatchObject([{ amount: 1000 }])
 })
 
 test('typed bills of several customers are booked at once, but not those that a voucher by hand has booked', async () => {

@@ -20,9 +20,11 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   const isOnly = items.length === 1
   // Where anything else has changed the bills, this one's amount doesn't tell a price.
   if (items.some(({ returned }) => returned) || toCents(credited) !== before.amount - amount) return
-  if (!isOnly && before.amount !== toCents(billed)) return
+  // What somebody typed is a part of the whole order's price.
+  const whole = before.typed_by ? toCents(billed) : before.amount
+  if (!isOnly && whole !== toCents(billed)) return
   const prices = items.map(({ price, billed_qty }) => {
-    const inBill = isOnly ? toYuan(before.amount) / price : billed_qty
+    const inBill = isOnly ? toYuan(whole) / price : billed_qty
     return inBill ? round(price + toYuan(amount - before.amount) / inBill, 4) : 0
   })
   for (const [item, price] of prices.entries())

@@ -29,12 +29,13 @@ export async function receivableSums({ sql, session }: InCompany): Promise<Recei
   }
 }
 
-/** What customers owe in all. It reads the open bills alone. */
+/** What customers owe in all, and what of it for goods that have left. It reads the open bills alone. */
 export async function owedInAll({ sql, session }: InCompany) {
-  const [open] = await sql<{ cents: number }>`
-    select coalesce(sum(amount - received), 0) as cents from receivables
-    where company = ${session.company} and received < amount`
-  return toYuan(open!.cents)
+  const [open] = await sql<{ cents: number; sold: number }>`
+    select coalesce(sum(amount - received), 0) as cents, coalesce(sum(amount - received - coalesce(unsold, 0))
+      filter (where received < amount - coalesce(unsold, 0)), 0) as sold
+    from receivables where company = ${session.company} and received < amount`
+  return { all: toYuan(open!.cents), sold: toYuan(open!.sold) }
 }
 
 /** For each customer: its open balances by the days since their billing, and its longest delay. */

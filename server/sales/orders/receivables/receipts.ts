@@ -181,18 +181,6 @@ export const receiptsOf = async (reading: InCompany, { id, party }: Bill) =>
     return settled?.[id] ? { no, amount, advance, way, at, note } : []
   })
 
-/** What has paid a bill has paid another one in its place. */
-export async function payInstead(change: InCompany, { id, party }: Bill, other: number, cents: number) {
-  let left = cents
-  for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
-    const { settled = {}, bill } = payment
-    const part = Math.min(left, settled[id] ?? 0)
-    left -= part
-    const now = { ...settled, [id]: settled[id]! - part || undefined, [other]: (settled[other] ?? 0) + part }
-    if (part) await PAYMENTS.put(change, { ...payment, settled: now, bill: bill === id ? other : bill })
-  }
-}
-
 /**
  * An order has ended, so what was paid for it alone, and more than it has cost, is free for the customer's other bills. Where it
  * ended early, that may also go back to them.

@@ -7,6 +7,7 @@ import { exceeds } from '../../../../api/purchasing/amounts'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/sales/orders/receivables'
 import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { ById, Id, Saving } from '../../../../api/schemas'
 import { dayText, thisMonth } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
@@ -17,19 +18,18 @@ import type { Acting, InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { EDIT, READ } from '../../../finance/ledger/requests'
 import { bookTypedBills } from '../../../finance/ledger/typed-bills'
-import { voucherOf } from '../../../finance/ledger/vouchers'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
-import { type Bill, billOf, newBill, receivablesOf, shownBill, billLabel } from './bill-rows'
-import { changeBill, dayOfSale, postDifference, postSaleChange, saleKey } from './bills'
+import { type Bill, billOf, newBill, receivablesOf, shownBill, soldCents, billLabel } from './bill-rows'
+import { changeBill, dayOfSale, postDifference, postSaleChange, saleOf, payInStages } from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { billGoods, sentFor } from './unbilled'
-import { paid, refundsDue } from '../records'
+import { chainOrderOf, paid, refundsDue } from '../records'
 import { creditBack, dayBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
@@ -58,17 +58,23 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
-/** The books hold a delivery's sale, and a typed bill once the accountant has added it. */
-const isInBooks = async (reading: InCompany, { id, typed_by, voucher }: Bill) =>
-  typed_by ? voucher > 0 : (await voucherOf(reading, saleKey(id))) !== undefined
-
 /** Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. */
 async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
-  const less = before.amount - amount
-  if (!less || !(await isInBooks(change, before))) return undefined
-  if (before.typed_by) return postDifference(unasked(change), before, -less, day)
+  const less = soldCents(before) - amount
+  if (!less || !(await saleOf(change, before))) return undefined
+  if (before.unsold === null) return postDifference(unasked(change), before, -less, day)
   await creditBack(change, before, toYuan(less), day ?? dayText())
   return postSaleChange(change, before, -less, day)
+}
+
+/** How much of a bill is for goods that are still to leave, where somebody types it for an order: deliveries book that. */
+async function unsoldOf(reading: InCompany, bill: Bill, sent: readonly string[] = [], before?: Bill) {
+  if (!bill.typed_by) return 0
+  if (sent.length || (bill.unsold === null && bill.voucher)) return null
+  const sold = before && before.unsold !== null ? soldCents(before) : 0
+  const order = await chainOrderOf(reading, { id: bill.order_no, party: bill.party })
+  if (order && SO_STATES[order.status].open) return Math.max(0, bill.amount - sold)
+  return sold ? 0 : null
 }
 
 /** The accountant's own voucher may be as much, and is another event. */
@@ -80,13 +86,12 @@ const unasked = (change: Acting) => ({ ...change, entry: undefined })
  */
 async function bookMoved(change: Acting, before: Bill, after: Bill) {
   const [from, to] = [before, after].map(({ bill_date }) => bill_date.slice(0, 7))
-  const isLater = before.typed_by && to && from !== to
-  if ((!isLater && before.party === after.party) || !(await isInBooks(change, before))) return undefined
+  const isLater = before.unsold === null && to && from !== to
+  if ((!isLater && before.party === after.party) || !(await saleOf(change, before))) return undefined
   const day = await dayOfSale(change, before)
   const since = isLater ? await dayInBooks(change, after.bill_date) : day
-  await postDifference(unasked(change), before, -after.amount, day)
-  await postDifference(unasked(change), after, after.amount, since)
-  if (isLater) Object.assign(after, { received: after.received - after.receipted, receipted: 0 })
+  await postDifference(unasked(change), before, -soldCents(after), day)
+  await postDifference(unasked(change), after, soldCents(after), since)
   return day
 }
 
@@ -99,15 +104,15 @@ async function dayOfDifference(reading: InCompany, bill: Bill, amount: number, i
     const day = await dayOfSale(reading, bill)
     return day.slice(0, 7) < thisMonth() ? day : undefined
   }
-  const less = bill.amount - amount
+  const less = soldCents(bill) - amount
   const returned = less > 0 && (await dayBack(reading, { ...bill, amount: less }))
   return returned ? dayInBooks(reading, returned) : undefined
 }
 
 /** Books what has changed in a bill. Answers the voucher of its new amount, and the day on which the changes count. */
 async function bookChanges(change: Acting, before: Bill, after: Bill, isLater: boolean) {
-  const day = await dayOfDifference(change, before, after.amount, isLater)
-  const voucher = await bookNewAmount(change, before, after.amount, day)
+  const day = await dayOfDifference(change, before, soldCents(after), isLater)
+  const voucher = await bookNewAmount(change, before, soldCents(after), day)
   return { voucher, day: (await bookMoved(change, before, after)) ?? (voucher && day) }
 }
 
@@ -122,7 +127,7 @@ async function checkReceived(
     const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
     refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
   }
-  const isBooked = before && (await isInBooks(change, before))
+  const isBooked = before && (await saleOf(change, before))
   // Typed here, the money would be missing in the books, which hold the debt.
   if (isBooked && received > before.received)
     refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
@@ -157,7 +162,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
           ...shownBill({ ...bill, customer: customer?.name ?? bill.customer }),
           ...paidBack(bill, customer),
           label: names.get(bill.party) ?? bill.customer,
-          typed: bill.typed_by !== '',
+          typed: (bill.unsold ?? bill.amount) === bill.amount,
           sent: await sentFor(reading, bill),
         })
       }
@@ -225,7 +230,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         bill_date: checkedDay(typed.bill_date, '开单日'),
         due_date: checkedDay(typed.due_date, '到期日'),
       }
-      if (!before) await askWhetherBilled(change, bill)
+      bill.unsold = await unsoldOf(change, bill, typed.sent, before)
+      const whole = before ? undefined : await askWhetherBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received !== before?.received)
@@ -234,7 +240,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
         ? await bookChanges(change, before, bill, typed.difference === 'today')
         : {}
       if (before && voucher && typed.difference !== 'today') await correctPrice(change, before, bill)
+      if (whole) Object.assign(bill, { order_no: whole.order_no, unsold: amount })
       await changeBill(change, before, bill, day)
+      if (whole) await payInStages(change, whole)
       const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
       if (bill.typed_by && isForOthers) await billGoods(change, bill, typed.sent)
       await audit(
@@ -253,7 +261,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     body: ById,
     async run(change) {
       const bill = await billOf(change, change.body.id)
-      const sale = bill.typed_by ? undefined : await voucherOf(change, saleKey(bill.id))
+      const sale = soldCents(bill) && bill.unsold !== null ? await saleOf(change, bill) : undefined
       const back = sale && bill.received === bill.receipted ? await dayBack(change, bill) : undefined
       if (sale && !back)
         refuse(

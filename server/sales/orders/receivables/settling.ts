@@ -7,7 +7,14 @@ import type { InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { postNewAdvance, postUsedAdvance } from '../../../finance/ledger/receipt-vouchers'
 import { CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
-import { type Bill, openReceivables, receivableRows, replaceBill } from './bill-rows'
+import { type Bill, openReceivables, receivableRows, replaceBill, soldCents } from './bill-rows'
+
+declare module '../../../../api/sales/orders/desk' {
+  interface Payment {
+    /** The cents that bills have taken for goods which are still to leave, by the bill's id. */
+    ahead?: Partial<Record<number, number>>
+  }
+}
 
 type Payer = Pick<Payment, 'party' | 'cus'>
 
@@ -53,6 +60,9 @@ export async function settleAnew(
     const anew = Object.keys(settled).filter((id) => isSince(payment, bills.get(+id)))
     return advance || anew.length ? purseOf(payment, anew, bills, orders) : []
   })
+  // What pays a bill pays for goods that have left first, and for the others it is an advance in the books.
+  const sold = new Map([...bills].map(([id, bill]) => [id, Math.max(0, soldCents(bill) - bill.receipted)]))
+  const sales = await salesOf(change, party)
   shareOut(purses, [...bills.values()])
 
   for (const bill of before) {
@@ -60,21 +70,42 @@ export async function settleAnew(
     if (after.receipted !== bill.receipted) await replaceBill(change, bill, after)
   }
   const moved: Moved[] = []
-  for (const { payment, left, settled, dayFor } of purses) {
-    const { goesBack = 0, settled: was = {} } = payment
+  for (const { payment, left, kept, settled, dayFor } of purses) {
+    const { goesBack = 0, settled: was = {}, ahead: before = {} } = payment
+    const ahead = { ...before }
     const days = new Map<string, number>()
     const count = (bill: Bill | undefined, cents: number) => {
-      const date = latest(since, bill ? dayFor(bill) : payment.at)
+      const date = latest(since, bill ? dayFor(bill) : payment.at, sales.get(bill?.id ?? 0) ?? '')
       days.set(date, (days.get(date) ?? 0) + cents)
     }
-    for (const [id, cents = 0] of Object.entries(was))
-      count(changed?.id === +id ? changed : bills.get(+id), -cents)
-    for (const [id, cents = 0] of Object.entries(settled)) count(bills.get(+id), cents)
+    for (const id of Object.keys(was)
+      .map(Number)
+      .filter((id) => !kept[id])) {
+      count(changed?.id === id ? changed : bills.get(id), (before[id] ?? 0) - was[id]!)
+      delete ahead[id]
+    }
+    for (const id of Object.keys(settled).map(Number)) {
+      const more = settled[id]! - (kept[id] ?? 0)
+      const part = Math.min(more, sold.get(id)!)
+      sold.set(id, sold.get(id)! - part)
+      ahead[id] = (ahead[id] ?? 0) + more - part || undefined
+      count(bills.get(id), part)
+    }
     for (const [date, cents] of days) if (cents) moved.push({ payment, date, cents })
-    if (Object.keys({ ...was, ...settled }).some((id) => was[+id] !== settled[+id]))
-      await PAYMENTS.put(change, { ...payment, advance: round(toYuan(left) + goesBack), settled })
+    const isMoved = (id: string) => was[+id] !== settled[+id] || before[+id] !== ahead[+id]
+    if (Object.keys({ ...was, ...settled }).some(isMoved))
+      await PAYMENTS.put(change, { ...payment, advance: round(toYuan(left) + goesBack), settled, ahead })
   }
   return moved
+}
+
+/** When the goods of bills left that somebody had typed before. */
+async function salesOf({ sql, session }: InCompany, party: string) {
+  const sales = await sql<{ id: number; day: string }>`
+    select bill.id, vdate as day from receivables as bill join fin_vouchers as sale
+      on sale.company = bill.company and sale.id = bill.voucher
+    where bill.company = ${session.company} and party = ${party} and unsold is not null`
+  return new Map(sales.map(({ id, day }) => [id, day]))
 }
 
 /** What of a payment may settle bills, and which. The bills are then as if it had never been there. */
@@ -100,6 +131,7 @@ function purseOf(
   return {
     payment,
     left,
+    kept: { ...settled },
     settled,
     meant,
     waits: orders.some((order) => names(note, order)),
