@@ -49,7 +49,7 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step('操作工', 'POST /ops/save', { kind: 'in', mat_name: '胶水', qty: 2 })
     const [{ id }] = (await by('车间主任', 'GET /ops/list?pending=1')).list
     await step('车间主任', 'POST /ops/handle', { id, action: 'reject' })
-    const { no, ops } = (await by('操作工', 'GET /prodreport/orders?top=1')).orders.find(
+    const { no, ops } = (await by('操作工', 'GET /prodreport/orders')).orders.find(
       ({ ops }: { ops: object[] }) => ops.length,
     )
     const work = { wo_no: no, op_id: ops[0].id, op_seq: ops[0].seq, op_name: ops[0].name }

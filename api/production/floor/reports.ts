@@ -67,7 +67,7 @@ export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
 }
 
 export interface ReportsApi {
-  /** Every work order, newest first. `?top=1`: only the newest, and those that aren't finished. */
+  /** The newest work orders, as many as `?newest` says, and those that aren't finished. */
   'GET /prodreport/orders': { data: { orders: Reportable[]; more: boolean } }
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */

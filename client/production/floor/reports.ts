@@ -54,7 +54,7 @@ export async function vReportQty(qty: number) {
 }
 
 export async function vReport(filledIn?: number) {
-  const [{ orders, more }] = await ready([], apiGet('/prodreport/orders?top=1'))
+  const [{ orders, more }] = await ready([], apiGet('/prodreport/orders'))
   let jobs = jobsOf(orders)
   /** The user's reports of today. */
   let own: ListedReport[] = []
@@ -111,13 +111,15 @@ export async function vReport(filledIn?: number) {
   })
 
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
-  let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
+  const older = (more: boolean) => (more ? button('列出更早的工单', loadOlder) : nothing)
+  let [missing, listed]: [View, number] = [older(more), orders.length]
   async function loadOlder() {
     tell(restComing(true))
-    const reply = await here(apiGet('/prodreport/orders'))
+    const reply = await here(apiGet(`/prodreport/orders?newest=${10 * listed}`))
     if (!reply.ok) return tell(failed('较早的工单没有加载出来', loadOlder))
+    listed = reply.data.orders.length
     jobs = jobsOf(reply.data.orders)
-    tell(nothing)
+    tell(older(reply.data.more))
   }
   function tell(view: View) {
     missing = view

@@ -1,4 +1,5 @@
 /** What both engines do alike. */
+import { onceFor } from '../once-for'
 import { type Effect, Names, type Sql, Unavailable, type Value, type Work } from './types'
 
 /** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */
@@ -31,14 +32,13 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
 
 type Plain = Exclude<Value, Names>
 
-const withNames = new WeakMap<TemplateStringsArray, Map<string, TemplateStringsArray>>()
+const withNames = onceFor<TemplateStringsArray, Map<string, TemplateStringsArray>>(() => new Map())
 
 /** Writes the names into a query's text. As with other templates, the same text is the same object at every call. */
 export function written(strings: TemplateStringsArray, values: Value[]): [TemplateStringsArray, Plain[]] {
   if (!values.some((value) => value instanceof Names)) return [strings, values as Plain[]]
   const names = values.filter((value): value is Names => value instanceof Names)
-  const known = withNames.get(strings) ?? new Map<string, TemplateStringsArray>()
-  withNames.set(strings, known)
+  const known = withNames(strings)
   const key = names.map(({ text }) => text).join()
   const plain = values.filter((value): value is Plain => !(value instanceof Names))
   const before = known.get(key)

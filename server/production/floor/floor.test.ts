@@ -455,7 +455,7 @@ test('the work orders to report on are the newest and the unfinished, and say wh
       ),
     )
   const top = async () => {
-    const { orders, more } = await get('/prodreport/orders?top=1', await app.signIn('admin', OTHER_COMPANY))
+    const { orders, more } = await get('/prodreport/orders', await app.signIn('admin', OTHER_COMPANY))
     return [orders.length, more]
   }
   for (let i = 0; i < TOP_ROWS; i++) await put(i)

@@ -119,10 +119,8 @@ export const reports: Endpoints<ReportsApi> = {
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
       const seesAll = mayUse(reading.session, { module: 'mes' })
-      const wanted =
-        reading.query.top || !seesAll
-          ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
-          : await WORKORDERS.all(reading)
+      const newest = seesAll ? limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER, TOP_ROWS) : TOP_ROWS
+      const wanted = await WORKORDERS.newestAndOpen(reading, newest)
       const routings = await ROUTINGS.all(reading)
       const timed = new Set(
         routings.flatMap(({ steps }) => steps.filter(asksForHours).map(({ name }) => name)),

@@ -97,7 +97,7 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   const isMeant = (no: string) => no.replace(/\D/g, '') === wo.replace(/\D/g, '')
   const [reports, reportable] = await Promise.all([
     settled(apiGet('/prodreport/list?mine=1&limit=50')),
-    settled(apiGet('/prodreport/orders?top=1')),
+    settled(apiGet('/prodreport/orders')),
   ])
   if (!reports.ok) return reports
   if (!reportable.ok) return reportable
