@@ -137,7 +137,7 @@ export async function drawBatches(change: Booker, { qty, wh, batch, held, usable
   if (batch) return takeFrom(change, own, qty, cause)
   const named = there.filter(({ batch_no }) => names(cause.rel, batch_no))
   const others = there.filter((each) => !named.includes(each))
-  const kept = others.map((each) => partOf(each, inBatch(bad, each)))
+  const kept = others.map((each) => partOf(each, Math.min(each.kept, inBatch(bad, each))))
   const free = others.map((each) => partOf(each, rest(each.qty, each.kept)))
   const good = [...named, ...kept, ...free.filter(({ spoilt }) => !spoilt)]
   const used = await takeFrom(change, good, qty, cause)
@@ -224,7 +224,7 @@ interface HeldBatch extends Pick<
 > {
   /** 1 once it has expired, unless somebody has decided that it is used all the same. */
   spoilt: number
-  /** What an inspection keeps of it. */
+  /** What an inspection keeps of it: that isn't among what somebody has released. */
   kept: number
 }
 
@@ -233,7 +233,7 @@ export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<HeldB
   select id, age, sku, batch_no, qty, price, wh, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt, (
       select coalesce(sum(qty), 0) from kept_goods where company = batches.company and sku = batches.sku
-        and batch_no = batches.batch_no and batches.wh in (wh, '') and gone = '' and qty > 0) as kept
+        and batch_no = batches.batch_no and batches.wh in (wh, '') and gone = '' and qty > 0 and disposal = '') as kept
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
 

@@ -267,6 +267,7 @@ test('what comes back of a batch that has expired meanwhile is no order’s, wha
   await post('/wms/doc/book', { ...back, order: no })
   expect(await deliver()).toMatchObject({ amount: 100, again: [{ qty: 30, unit: '瓶' }] })
   expect((await detail()).goods).toEqual([])
+  expect((await get('/inv/batch')).list).toMatchObject([{ batch_no, qty: 60 }])
 })
 
 test('goods that a dealer has, or that were recalled, are named and leave only where somebody chooses their store', async () => {
