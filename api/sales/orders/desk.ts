@@ -58,6 +58,8 @@ export interface Payment extends OfCustomer {
   advance: number
   /** The cents that each receivable has taken of it, by its id. */
   settled?: Partial<Record<number, number>>
+  /** Those of them that are for goods which are still to leave. */
+  ahead?: Partial<Record<number, number>>
   /** The receivable for which it was entered. */
   bill?: number
   /** The voucher by hand that has written it off. */

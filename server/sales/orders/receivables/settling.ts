@@ -9,13 +9,6 @@ import { postNewAdvance, postUsedAdvance } from '../../../finance/ledger/receipt
 import { CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
 import { type Bill, openReceivables, receivableRows, replaceBill, soldCents } from './bill-rows'
 
-declare module '../../../../api/sales/orders/desk' {
-  interface Payment {
-    /** The cents that bills have taken for goods which are still to leave, by the bill's id. */
-    ahead?: Partial<Record<number, number>>
-  }
-}
-
 type Payer = Pick<Payment, 'party' | 'cus'>
 
 /** By so many cents more of a payment, or, below 0, fewer, bills are settled since that day. */
@@ -104,7 +97,7 @@ async function salesOf({ sql, session }: InCompany, party: string) {
   const sales = await sql<{ id: number; day: string }>`
     select bill.id, vdate as day from receivables as bill join fin_vouchers as sale
       on sale.company = bill.company and sale.id = bill.voucher
-    where bill.company = ${session.company} and party = ${party} and unsold is not null`
+    where bill.company = ${session.company} and party = ${party} and voucher > 0 and unsold is not null`
   return new Map(sales.map(({ id, day }) => [id, day]))
 }
 
