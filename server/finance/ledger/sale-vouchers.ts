@@ -13,7 +13,6 @@ import { ORDER_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
-import { BEARERS, isUnbooked } from '../../warehouse/costs/values'
 import { type Event, transfer, postUnlessEmpty } from './automatic'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
@@ -65,19 +64,18 @@ const postSoldCost = (
   })
 
 /**
- * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
- * or else to the account that bears such movements. Below 0, they are back, or had left by mistake. Answers the voucher, if any.
+ * Goods that were made for an order have gone to another one, or were sold without any, and so does what they have cost. Below 0, that
+ * was a mistake. Answers the voucher, if any.
  */
 export async function postCostOfLost(
   change: Posting,
   order: string,
   cents: number,
-  { to, as = '', date }: Partial<Record<'to' | 'as' | 'date', string>>,
+  { to, date }: Partial<Record<'to' | 'date', string>>,
 ) {
   const gone = to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`
   const summary = cents < 0 ? `另行出库的货已回库，转回 ${order} 的材料成本` : gone
-  const bearer = isUnbooked(as) ? BEARERS[as].made : SOLD_COST
-  const account = { code: to ? IN_WORK : bearer, memo: to ?? '' }
+  const account = { code: to ? IN_WORK : SOLD_COST, memo: to ?? '' }
   const posted = await postSoldCost(change, order, cents, { date, summary, ...account })
   if (to) await postLateCost(change, to, date)
   return posted?.id

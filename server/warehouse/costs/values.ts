@@ -105,19 +105,16 @@ export async function lastPriceBefore({ sql, session: { company } }: InCompany, 
   return left?.price ?? 0
 }
 
-/**
- * Why the stock's value changed without a voucher, and the account that bears it; none where the accountant chooses it. What goods have
- * cost that were `made` for an order isn't in the stock but in production, from where it goes to an account of its own.
- */
+/** Why the stock's value changed without a voucher, and the account that bears it; none where the accountant chooses it. */
 export const BEARERS = {
-  sale: { what: '库存直接销售', code: SOLD_COST, made: SOLD_COST },
-  repair: { what: '设备维修领用', code: OVERHEAD, made: SOLD_COST },
-  count: { what: '盘点盈亏', code: '6602', made: SOLD_COST },
-  scrap: { what: '报废', code: '6602', made: SOLD_COST },
-  sentBack: { what: '退回供应商', code: PAYABLE, made: SOLD_COST },
-  hand: { what: '手工出入库', code: undefined, made: SOLD_COST },
-  tax: { what: '已用货物的进项税额', code: SOLD_COST, made: SOLD_COST },
-} satisfies Record<string, { what: string; code: SubjectCode | undefined; made: SubjectCode }>
+  sale: { what: '库存直接销售', code: SOLD_COST },
+  repair: { what: '设备维修领用', code: OVERHEAD },
+  count: { what: '盘点盈亏', code: '6602' },
+  scrap: { what: '报废', code: '6602' },
+  sentBack: { what: '退回供应商', code: PAYABLE },
+  hand: { what: '手工出入库', code: undefined },
+  tax: { what: '已用货物的进项税额', code: SOLD_COST },
+} satisfies Record<string, { what: string; code: SubjectCode | undefined }>
 export type Unbooked = keyof typeof BEARERS
 
 export const isUnbooked = (reason: string): reason is Unbooked => reason in BEARERS
