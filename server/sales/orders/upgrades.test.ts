@@ -5,7 +5,7 @@ import { postVoucher } from '../../finance/ledger/vouchers'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { billOf, replaceBill } from './receivables/bill-rows'
-import { billsOfLosses } from './upgrades'
+import { billsOfLosses, billsOfOrdersInHand } from './upgrades'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -45,4 +45,29 @@ test('what vouchers by hand had written off before the upgrade is collected no m
   // It is owed again once its voucher is deleted.
   await post('/fin/voucher/del', { id: loss })
   expect(await open()).toEqual({ ...rest, [orders[1]!]: 300 })
+})
+
+test('what had been typed for an order in hand is booked by its delivery, and its deposit is an advance until then', async () => {
+  const books = await openBooks(app, 7921)
+  const { get, post, keep, months } = books
+  const sku = await books.stocked('点胶机', 1)
+  const party = await books.customer('天工汽配')
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: dayText() }
+  const { id } = await post('/ar/save', { customer: '天工汽配', amount: 300, ...texts })
+  await post('/ar/receive', { id, amount: '300' })
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 1, price: 1000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  await app.database.change(async (change) => {
+    await change.sql`update receivables set order_no = ${order} where company = 7921`
+    await billsOfOrdersInHand({ ...change, session: { company: 7921 } })
+  })
+  keep(months[0], { 1002: 300, 2203: -300 })
+  await books.expectAlike()
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 台', amount: 1000 }
+  await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+  await post('/so/deliver', { order_id, goods: [], twins: {} })
+  expect((await get('/ar/list')).list.map(({ bal }: any) => bal)).toEqual([700, 0])
+  keep(months[0], { 1122: 700, 2203: 300, 6001: -1000 })
+  await books.expectAlike()
 })

@@ -10,7 +10,8 @@ import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
-import { type Bill, receivableRows, replaceBill } from './receivables/bill-rows'
+import { type Bill, receivableRows } from './receivables/bill-rows'
+import { changeBill } from './receivables/bills'
 import { writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
@@ -118,7 +119,7 @@ export const billsOfOrdersInHand: Upgrade = async (change) => {
   for (const { party, order_no } of await CHAIN_ORDERS.open(change))
     for (const bill of await receivableRows(change, party))
       if (bill.order_no === order_no && bill.unsold === null && !bill.voucher)
-        await replaceBill(change, bill, { ...bill, unsold: bill.amount })
+        await changeBill(change, bill, { ...bill, unsold: bill.amount })
 }
 
 /** What goes back to a customer says how much it is. */
