@@ -29,7 +29,7 @@ import { stockAt, stockRowOf } from '../stock/rows'
 import { inStockUnit } from '../stock/units'
 import { type Paper, placeBefore, putRight } from '../costs/document-costs'
 import { everHeld } from '../costs/values'
-import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
+import { keepersOf, warehouseNames, warehouseOf } from '../masters/warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
@@ -45,10 +45,8 @@ export const waitingCounts: Waiting<'count'> = {
     const { session } = reading
     const open = await STOCK_COUNTS.open(reading)
     const waiting = open.filter(({ byId, filedBy }) => mayDecideOn(session, byId, filedBy))
-    const stores = waiting.length ? await WAREHOUSES.all(reading) : []
-    return firstOf(waiting, most, ({ no, wh, items, by }) => {
-      return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
-    })
+    const nameOf = await warehouseNames(reading)
+    return firstOf(waiting, most, ({ no, wh, items, by }) => ({ no, store: nameOf(wh), items, by }))
   },
 }
 
@@ -97,8 +95,7 @@ export const counts: Endpoints<CountsApi> = {
       // From now on, its goods may be moved back.
       await STOCK_COUNTS.put(change, { ...count, st: '已完成' })
       const booked = await bookDifferences(change, count, date)
-      const { name } = await warehouseOf(change, count.wh)
-      await addDocument(change, countDocument(count, name, booked))
+      await noteCounted(change, count, booked)
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
       await settleNoticesOf(change, '盘点', count.no)
@@ -191,7 +188,8 @@ export async function countFollows(change: Booker, place: number, moved: readonl
     select at from stock_docs where company = ${session.company} and id = ${place}`
   // Of goods that a count had found, the paper came later than their place tells.
   const since = Math.min(paper ? instantOf(paper.at) : Infinity, timeOfId(place))
-  for (const line of moved) {
+  // Nothing tells when the oldest outputs at the line were made.
+  for (const line of place ? moved : []) {
     const found = (await countsOf(change, line, place)).find(({ count }) => countedAt(count) >= since)
     const row = found && (await stockAt(change, line.sku, line.wh))
     if (row)
@@ -271,32 +269,31 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 }
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
-  const waiting = await STOCK_COUNTS.open(change)
-  for (const { no, by, diffs: found } of waiting)
-    for (const { sku, wh, real } of found) {
-      if (!diffs.some((each) => each.sku === sku && each.wh === wh)) continue
-      const { name = sku, unit = '' } = (await stockAt(change, sku, wh)) ?? {}
-      refuse(
-        `「${name}」${by} 已盘为 ${real} ${unit}，盘点单 ${no} 待主管审批。请与对方核对，这一项先清空，其余可以提交`,
-      )
-    }
+  for (const { no, by, diffs: found } of await STOCK_COUNTS.open(change)) {
+    const { sku, wh, real } = found.find((each) => diffs.some((diff) => isOf(diff, each))) ?? {}
+    if (!sku) continue
+    const { name = sku, unit = '' } = (await stockAt(change, sku, wh!)) ?? {}
+    refuse(
+      `「${name}」${by} 已盘为 ${real} ${unit}，盘点单 ${no} 待主管审批。请与对方核对，这一项先清空，其余可以提交`,
+    )
+  }
 }
 
 const netOf = (booked: readonly Booked[]) => sum(booked, ({ moved }) => moved)
 
-function countDocument({ no, items, by }: StockCount, loc: string, booked: readonly Booked[]) {
+async function noteCounted(change: Acting, { no, items, by, wh }: StockCount, booked: readonly Booked[]) {
   const moves = booked.flatMap(({ row, moved }) => (row ? `${row.name} ${signed(moved)} ${row.unit}` : []))
   const more = moves.length > 20 ? ' …' : ''
-  return {
+  await addDocument(change, {
     no,
-    kind: '盘点' as const,
+    kind: '盘点',
     mat: `${items} 项`,
     sku: '—',
     qty: Math.abs(netOf(booked)),
     unit: '',
-    loc,
+    loc: (await warehouseOf(change, wh)).name,
     by,
     rel: `盘盈盘亏调整（已审批）：${moves.slice(0, 20).join('、')}${more}`,
     st: '已完成',
-  }
+  })
 }

@@ -14,7 +14,7 @@ import { goodsFollow } from '../stock/batches-follow'
 import { keepAgain, keptIn, keptLeave, keptOf } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
-import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
+import { KEEPING, keepersOf, warehouseNames, warehouseOf } from '../masters/warehouses'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -121,10 +121,9 @@ export const movingGoods: Waiting<'transit'> = {
   sub: '有调拨等待收货',
   right: KEEPING,
   async find(reading, most) {
-    const moving = await STOCK_TRANSFERS.open(reading)
-    const stores = moving.length ? await WAREHOUSES.all(reading) : []
-    return firstOf(moving, most, ({ no, name, qty, unit, toWh }) => {
-      return { no, name, qty, unit, to: stores.find(({ id }) => id === toWh)?.name ?? toWh }
+    const nameOf = await warehouseNames(reading)
+    return firstOf(await STOCK_TRANSFERS.open(reading), most, ({ no, name, qty, unit, toWh }) => {
+      return { no, name, qty, unit, to: nameOf(toWh) }
     })
   },
 }

@@ -113,3 +113,23 @@ test.each(Object.keys(roads))('%s', async (name) => {
     expect(ends[1]).toEqual(ends[0])
   }
 })
+
+test('goods that moved together are asked about once, also where two stores were counted', async () => {
+  const { post, inside, steel, shelf } = await openFactory(++company)
+  const line = { wh: 'WH-01', sku: steel, sys: 1000, real: 900 }
+  const counts = []
+  for (const { wh, ...own } of [line, { wh: 'WH-02', sku: shelf, sys: 1000, real: 1100 }])
+    counts.push((await post('/wms/count/submit', { wh, by: '', lines: [own] })).count.no)
+  const made = { fg: shelf, qty: 100, wh: 'WH-02' }
+  await expect(post('/asm/line', { ...made, twins: {} })).rejects.toThrow(
+    /少了「圆钢」100 kg、多盘出「货架」100 件/,
+  )
+  const twins = { [`counted ${counts[0]} ${steel} ${counts[1]} ${shelf}`]: 'same' }
+  await post('/asm/line', { ...made, twins })
+  for (const no of counts) await post('/wms/count/approve', { no })
+  const held = await inside(async (change) => [
+    await stockAt(change, steel, 'WH-01'),
+    await stockAt(change, shelf, 'WH-02'),
+  ])
+  expect(held.map((row) => row!.qty)).toEqual([900, 1100])
+})

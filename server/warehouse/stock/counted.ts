@@ -67,24 +67,24 @@ export async function movedBefore(
   const { entry } = change
   if (entry?.paper) return { place: entry.paper, before: lines }
   const since = firstIdAt(instantOf(`${monthBefore(thisMonth())}-01`))
-  const before = []
-  let place = Infinity
+  const found = []
   for (const line of entry && movement.serves?.kind !== 'count' ? lines : []) {
     const row = line.qty && isOwnEvent(line, lines, movement) && (await stockAt(change, line.sku, line.wh))
     const last = row && (await countsOf(change, row, since)).at(-1)
     // A few pieces too many are no delivery.
     if (!last || last.more / (await inStockUnit(change, line, row)) < 0.5) continue
     const { count, more } = last
-    const [found, there] = more > 0 ? ['多盘出', '已在库'] : ['少了', '已不在库']
-    const isThis = await isSame(change, {
-      id: `${FOUND} ${count.no} ${row.sku}`,
-      question: `盘点单 ${count.no}（${shortDay(count.at)}）${found}「${row.name}」${figureText(Math.abs(more))} ${row.unit}。现在登记的就是这批货吗？`,
-      same: `是这批货（盘点时${there}）`,
-      other: '不是，是另外的货',
-    })
-    if (!isThis) continue
-    before.push(line)
-    place = Math.min(place, firstIdAt(countedAt(count)) - ROOM)
+    const goods = `${more > 0 ? '多盘出' : '少了'}「${row.name}」${figureText(Math.abs(more))} ${row.unit}`
+    found.push({ line, count, goods, id: `${count.no} ${row.sku}` })
   }
-  return before.length ? { place, before } : { before }
+  if (!found.length) return { before: [] }
+  const counts = new Set(found.map(({ count: { no, at } }) => `${no}（${shortDay(at)}）`))
+  const isThis = await isSame(change, {
+    id: `${FOUND} ${found.map(({ id }) => id).join(' ')}`,
+    question: `盘点单 ${[...counts].join('、')}${found.map(({ goods }) => goods).join('、')}。现在登记的就是这批货吗？`,
+    same: '是，在盘点之前',
+    other: '不是，是另外的货',
+  })
+  const place = firstIdAt(Math.min(...found.map(({ count }) => countedAt(count)))) - ROOM
+  return isThis ? { place, before: found.map(({ line }) => line) } : { before: [] }
 }
