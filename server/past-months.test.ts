@@ -423,7 +423,7 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
   async 'a delivery of which a part had come back is billed for less'(plant) {
     const bill = await deliver(plant)
     await giveBack(plant, 30)
-    const now = { amount: 1400, difference: 'today' }
+    const now = { amount: 1400, difference: 'returned' }
     return () => plant.post('/ar/save', { id: bill.id, was: { amount: 2000 }, now })
   },
   async 'goods are billed that were sent by mistake'({ post, get, chain }) {

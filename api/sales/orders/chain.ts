@@ -42,9 +42,9 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
-  /** What its billed goods that came back were worth, and how many they were: those that were replaced don't count. */
-  returned?: number
+  /** How many of its billed goods came back, without those that were replaced, and what the customer needn't pay for them. */
   returned_qty?: number
+  refunded?: number
   /** How many of `qty` replace goods that came back. The customer has paid for those already. */
   replaced?: number
   /** How much was made for it, and has left for something else with its cost. */

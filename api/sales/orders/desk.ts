@@ -35,6 +35,8 @@ export interface Shipment extends OfCustomer {
   loc?: string
   /** How much of `qtyN` the customer has sent back. */
   back?: number
+  /** When the last of it came back. */
+  backAt?: string
   /** How much of that came back before anybody billed it: the order awaits it again. */
   unbilledBack?: number
   /** The number of the stock's document, where that tells of all goods of one delivery. */

@@ -20,6 +20,8 @@ export interface ListedReceivable extends Receivable, Static<TObject<typeof Paid
   typed: boolean
   /** The numbers of the shipments that it bills. */
   sent: string[]
+  /** What of its goods came back. */
+  returned?: string
 }
 
 export type ReceivableSums = Record<
@@ -38,10 +40,10 @@ export const ReceivableFields = Type.Object({
   /** The shipments without an order that it bills. */
   sent: Type.Optional(Type.Array(Filled('发货单号', 20), { maxItems: 500, title: '对应的发货' })),
   /**
-   * Where the amount of an earlier month's delivery changes: a mistake is corrected in the month of the bill, as it is
-   * without this, and what came later, such as a discount, belongs to today.
+   * Why the amount of a delivery changes: a mistake is corrected in the month of the bill, as it is without this. What goods that
+   * came back were worth is taken off on that day, and what was agreed later, such as a discount, today.
    */
-  difference: Type.Optional(OneOf('差额记在', ['billed', 'today'])),
+  difference: Type.Optional(OneOf('差额记在', ['billed', 'returned', 'today'])),
 })
 export type ReceivableFields = Static<typeof ReceivableFields>
 

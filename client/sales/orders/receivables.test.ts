@@ -7,13 +7,13 @@ import { screens } from '../../subsystems'
 import { answer, enter, openPage } from '../../testing/page'
 
 /** The page with one bill of that day. */
-async function openBill(bill_date: string, unbilled: Unbilled[] = []) {
+async function openBill(bill_date: string, unbilled: Unbilled[] = [], returned = '') {
   openPage(screens)
   enter()
   const sums = { total: 5000, received: 0, bal: 5000, overdue: 0, overdue_cnt: 0, count: 1 }
   const dates = { bill_date, due_date: '', overdue: false, overdue_days: 0 }
   const bill = { id: 7, customer: '北岸', label: '北岸', amount: 5000, received: 0, bal: 5000, back: 300 }
-  const texts = { order_no: 'SO-1', invoice_no: '', typed: false, sent: [], ...dates }
+  const texts = { order_no: 'SO-1', invoice_no: '', typed: false, sent: [], returned, ...dates }
   const sent = answer({
     'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0, refunds: [] },
     'GET /ar/aging': { buckets: [] },
@@ -58,6 +58,18 @@ test('whoever changes the amount of an earlier month says where the difference b
   await expect
     .poll(() => sent.find(([key]) => key === 'POST /ar/save'))
     .toEqual(['POST /ar/save', { id: 7, was: { amount: 5000 }, now }])
+})
+
+test('what is taken off a bill whose goods came back is proposed to be for them', async () => {
+  const sent = await openBill(dayText(), [], 'S-1 2 台')
+  await page.getByRole('button', { name: '编辑' }).click()
+  await page.getByLabelText('应收金额', { exact: true }).fill('4000')
+  await expect.element(page.getByRole('radio', { checked: true })).toBeInTheDocument()
+  await expect.element(page.getByText('退货当天（退回 S-1 2 台）')).toBeInTheDocument()
+  await page.getByRole('button', { name: '保存' }).click()
+  await expect
+    .poll(() => sent.find(([key]) => key === 'POST /ar/save')?.[1])
+    .toMatchObject({ now: { amount: 4000 } })
 })
 
 test('goods that wait for a bill are proposed where they are worth its amount, until somebody chooses otherwise', async () => {

@@ -166,10 +166,15 @@ async function editReceivable(
       difference: field.one(
         '差额记在',
         [
+          ...(held?.returned ? [['returned', `退货当天（退回 ${held.returned}）`] as const] : []),
           ['billed', '开单当月（录错了，更正）'],
-          ['today', '退货当天，或今天（后来商定的折让）'],
+          ['today', '今天（后来商定的折让）'],
         ],
-        { required: true, when: (): boolean => !!isLate && entry.draft.amount !== held.amount },
+        {
+          value: held?.returned ? 'returned' : undefined,
+          required: true,
+          when: (): boolean => !!(isLate || held?.returned) && entry.draft.amount !== held?.amount,
+        },
       ),
       sent: field.many('对应的发货', () => offered().map((each) => [each.no, shipmentText(each)] as const), {
         value: known.sent,

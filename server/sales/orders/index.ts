@@ -35,6 +35,7 @@ import {
   billsOfShipments,
   billsOfShipmentsAlone,
   codesOfMadeGoods,
+  refundsOfLines,
   vouchersOfBills,
 } from './upgrades'
 
@@ -64,6 +65,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     billsOfShipmentsAlone,
     billsOfOrdersInHand,
     amountsOfRefunds,
+    refundsOfLines,
   },
   demo: {
     receivables: demoReceivables,

@@ -98,7 +98,7 @@ test.each([
   await comeBack(qty)
   const [{ id, amount }] = (await get('/ar/list')).list
   if (qty === 100) await post('/ar/del', { id })
-  else await post('/ar/save', { id, was: { amount }, now: { amount: 800, difference: 'today' } })
+  else await post('/ar/save', { id, was: { amount }, now: { amount: 800, difference: 'returned' } })
   setClock('2026-12-05 10:00')
   // A session doesn't last from month to month.
   const token = await app.signIn('admin', company)

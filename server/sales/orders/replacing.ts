@@ -27,7 +27,6 @@ export const replacing: Endpoints<Pick<ChainOrdersApi, 'POST /so/replace'>> = {
           ...line,
           qty: round(wanted + qty, 6),
           replaced: round((line.replaced ?? 0) + qty, 6),
-          returned: round((line.returned ?? 0) - qty * line.price) || undefined,
           returned_qty: round(line.returned_qty! - qty, 6) || undefined,
         }
       })

@@ -41,22 +41,26 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
   return { no, order, cus, sku, kept: round(qtyN - back, 6), isBack: back > 0, unit, at }
 })
 
-/** What the customer has sent back of an order and pays for all the same: no bill was lowered for it, and it wasn't replaced. */
-const paidBack = ({ items }: ChainOrder, shipments: readonly Shipment[]) =>
-  round(sum(items, ({ returned = 0 }) => returned) - sum(shipments, ({ credited }) => credited?.amount ?? 0))
+const back = SHIPMENTS.derived((shipment) => (billedBack(shipment) > 0 ? shipment : undefined))
 
-/** The day on which the goods of a bill had come back: so many that they are worth it. Nothing as long as they haven't. */
-export async function dayBack(reading: InCompany, { id, party, order_no, amount }: Bill) {
-  const order = await chainOrderOf(reading, { id: order_no, party })
-  if (!order) return undefined
-  const all = await SHIPMENTS.all(reading, { of: order_no })
-  const own = all.filter(({ bill }) => bill === id)
-  const worth = sum(own, (each) => worthBack(order, each) - (each.credited?.amount ?? 0))
-  if (exceeds(toYuan(amount), Math.min(worth, paidBack(order, all)))) return undefined
-  const returns = own.flatMap(({ no, back }) => (back ? `return ${no}` : []))
-  const papers = await Promise.all(returns.map((undo) => papersOf(reading, undo, order.od, dayText())))
-  const days = papers.flatMap((own) => own?.map(({ at }) => at.slice(0, 10)) ?? [])
-  return days.sort().at(-1) ?? dayText()
+/** Whether the goods have left by this bill. What somebody typed for an order is for all of them. */
+const isFor = (bill: Bill) => (shipment: Pick<Shipment, 'order' | 'bill'>) =>
+  shipment.order === bill.order_no &&
+  (shipment.bill === bill.id || (bill.typed_by !== '' && bill.unsold !== null))
+
+/** What came back of a bill's goods. */
+const backOf = async (reading: InCompany, bill: Bill) => (await back(reading)).filter(isFor(bill))
+
+/** As the form of a bill tells it. */
+export const toldBack = async (reading: InCompany, bill: Bill) =>
+  (await backOf(reading, bill)).map((each) => `${each.no} ${billedBack(each)} ${each.unit}`).join('、')
+
+/** Whether all goods of a bill are back, and others don't replace them. */
+export async function isAllBack(reading: InCompany, bill: Bill) {
+  const own = (await SHIPMENTS.all(reading, { of: bill.order_no })).filter(isFor(bill))
+  const order = await chainOrderOf(reading, { id: bill.order_no, party: bill.party })
+  const isReplaced = order?.items.some(({ replaced }) => replaced)
+  return own.length > 0 && !isReplaced && own.every(({ back, qtyN }) => back === qtyN)
 }
 
 /** By these words, the notices of what came back are found again where it turns out to be a mistake. */
@@ -153,7 +157,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   const { shipment, billed } = await countBack(change, before, -returned)
   await addWork(change, { sku: row.sku, unit: row.unit, qty: -qty }, await lostMore(change, shipment, billed))
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
-  await tellKept(change, before, shipment, '📦 返修的货已送回客户', goods, dayOf(change))
+  await tellKept(change, shipment, '📦 返修的货已送回客户', goods, dayOf(change))
   return lines[0]!.row
 }
 
@@ -165,33 +169,27 @@ export const repairedUndo = onUndo('repaired', async (change, no, papers) => {
   const { work } = await takeBackCost(change, shipment, { qty, billed })
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
   await addWork(change, { sku, unit, qty }, work)
-  await tellKept(change, before, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
+  await tellKept(change, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
 })
 
 /** So many more of a shipment's goods are back, or, below 0, with their customer again. Answers how many of them had been billed. */
-async function countBack(change: InCompany, before: Shipment, returned: number) {
+async function countBack(change: Acting, before: Shipment, returned: number) {
   const { cus, qtyN = 0, back: earlier = 0, unit } = before
   const back = rest(earlier, -returned) || undefined
   const told = earlier ? `，已退回 ${earlier} ${unit}` : ''
   if (returned > 0 && back! > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}${told}，退回的不能更多`)
   if (exceeds(-returned, earlier)) refuse(`${cus} 退回的货已修好送回，请先撤回那次出库`)
   const after = await orderGotBack(change, returned < 0 ? { ...before, back } : before, returned)
-  const shipment = await SHIPMENTS.put(change, { ...after, back })
+  const backAt = returned > 0 ? dayOf(change) : back ? before.backAt : undefined
+  const shipment = await SHIPMENTS.put(change, { ...after, back, backAt })
   const billed = round(billedBack(shipment) - billedBack(before), 6)
   await noteReturned(change, shipment, billed)
   return { shipment, billed }
 }
 
 /** The customer has these goods after all, and may owe for them again: since that day, or as if they had never come back. */
-async function tellKept(
-  change: Acting,
-  before: Shipment,
-  shipment: Shipment,
-  title: string,
-  goods: string,
-  since?: string,
-) {
-  const again = await billAgain(change, before, shipment, since)
+async function tellKept(change: Acting, shipment: Shipment, title: string, goods: string, since?: string) {
+  const again = await billAgain(change, shipment, since)
   await settleNoticesOf(change, '应收', shipment.order, goods)
   await settleNoticesOf(change, '订单', shipment.order, goods)
   const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
@@ -226,12 +224,10 @@ async function noteReturned(
   const qty = round((served.qty * billed) / qtyN, 6)
   const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
   if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
-  const returned = round((line.returned ?? 0) + round(qty * line.price))
   await storeOrder(change, {
     ...order,
     items: order.items.with(served.line, {
       ...line,
-      returned: returned || undefined,
       returned_qty: Math.max(0, returned_qty) || undefined,
     }),
   })
@@ -265,21 +261,35 @@ async function lostMore(
 }
 
 /**
- * A bill was lowered by so much, or raised again. That is for what came back first: its shipments keep how much it is, and since
- * when.
+ * A bill is lowered by so much for what came back of its goods, the first ones first, or raised again. Answers the day on which they were
+ * back; nothing where none of that is for them.
  */
-export async function creditBack(change: Acting, { id, party, order_no }: Bill, less: number, day: string) {
-  const order = await chainOrderOf(change, { id: order_no, party })
-  if (!order) return
-  const all = await SHIPMENTS.all(change, { of: order_no })
-  let left = Math.min(less, paidBack(order, all))
-  for (const shipment of all.filter(({ bill }) => bill === id)) {
-    const { amount } = shipment.credited ?? { amount: 0 }
-    const part = round(Math.max(-amount, Math.min(left, worthBack(order, shipment) - amount)))
+export async function creditBack(change: Acting, bill: Bill, less: number) {
+  let left = less
+  const days = []
+  for (const shipment of await backOf(change, bill)) {
+    const { order: id, party = '', credited, backAt = dayText() } = shipment
+    const order = await chainOrderOf(change, { id, party })
+    const amount = credited?.amount ?? 0
+    const part = order && round(Math.max(-amount, Math.min(left, worthBack(order, shipment) - amount)))
     if (!part) continue
     left = round(left - part)
-    await SHIPMENTS.put(change, { ...shipment, credited: { amount: round(amount + part), day } })
+    days.push(backAt)
+    await credit(change, shipment, part, backAt)
   }
+  return days.sort().at(-1)
+}
+
+/** So much more of what came back of a shipment, and so of its order's line, needn't be paid. */
+export async function credit(change: InCompany, shipment: Shipment, more: number, day: string) {
+  const { order: id, party, served, credited } = shipment
+  const order = served && (await chainOrderOf(change, { id, party }))
+  const line = order && order.items[served.line]!
+  const refunded = round((line?.refunded ?? 0) + more) || undefined
+  if (line)
+    await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, refunded }) })
+  const amount = round((credited?.amount ?? 0) + more)
+  return SHIPMENTS.put(change, { ...shipment, credited: amount ? { amount, day } : undefined })
 }
 
 /** What the customer was billed for and has sent back of a shipment is worth so much. */
@@ -325,7 +335,7 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   await addWork(change, { sku, unit, qty: -qty }, await lostMore(change, shipment, billed))
   const goods = toldOf(before, mat, { qty, unit })
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
-  await tellKept(change, before, shipment, title, goods)
+  await tellKept(change, shipment, title, goods)
 })
 
 /** How much of what came back of a shipment had been billed by then. */
@@ -335,24 +345,20 @@ const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - un
  * The customer has goods again for which a bill was lowered, and owes that again: from `since` on, or from the day on which it was lowered.
  * Answers how much.
  */
-async function billAgain(change: Acting, before: Shipment, shipment: Shipment, since?: string) {
-  const { order: id, party = '', cus, at, credited, bill: own } = shipment
+async function billAgain(change: Acting, shipment: Shipment, since?: string) {
+  const { order: id, party = '', cus, at, credited } = shipment
   const order = credited && (await chainOrderOf(change, { id, party }))
   const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
   if (!order || amount <= 0) return 0
   const day = since ?? credited.day
-  const left = round(credited.amount - amount)
-  const rest = left ? { ...credited, amount: left } : undefined
-  const now = await SHIPMENTS.put(change, { ...shipment, credited: rest })
-  // Nobody knows why less than their price was taken off, so that stays.
-  if (credited.amount <= worthBack(order, before) - 1) return 0
-  const bill = (await receivableRows(change, party)).find((each) => each.id === own)
+  const now = await credit(change, shipment, -amount, credited.day)
+  const bill = (await receivableRows(change, party)).find((each) => isFor(each)(shipment))
   if (bill) {
     await postSaleChange(change, bill, toCents(amount), day)
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
   } else {
     const sale = { party, customer: cus, order_no: id, bill_date: since ?? at }
-    const raised = await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, day)
+    const raised = await raiseReceivable(change, sale, { amount, share: 0 }, day)
     await SHIPMENTS.put(change, { ...now, bill: raised.id })
     await changeEarned(change, sale, amount)
   }

@@ -16,6 +16,7 @@ import { writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
+import { credit } from './returns'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
 export const billsOfPayments: Upgrade = async (change) => {
@@ -127,6 +128,12 @@ export const amountsOfRefunds: Upgrade = (change) =>
   renewRows(change, PAYMENTS, (payment) =>
     payment.goesBack ? { ...payment, goesBack: payment.advance || -payment.amount } : undefined,
   )
+
+/** Lines of orders say what needn't be paid of them, as it came back. */
+export const refundsOfLines: Upgrade = async (change) => {
+  for (const { credited, ...shipment } of await SHIPMENTS.all(change))
+    if (credited) await credit(change, shipment, credited.amount, credited.day)
+}
 
 /** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */
 export const codesOfMadeGoods: Upgrade = async (change) => {

@@ -311,9 +311,9 @@ test('a bill that was lowered for goods that never came back rises again, also a
   const { order_no } = await delivered()
   const owed = async () =>
     (await get('/ar/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
-  const lower = async (amount: number) => {
+  const lower = async (amount: number, difference = 'returned') => {
     const bill = await owed()
-    return post('/ar/save', { id: bill.id, was: { amount: bill.amount }, now: { amount } })
+    return post('/ar/save', { id: bill.id, was: { amount: bill.amount }, now: { amount, difference } })
   }
   const back = async (qty: number) => {
     await roads['客户退货']![1]({ order_no, qty })
@@ -348,9 +348,9 @@ test('a bill that was lowered for goods that never came back rises again, also a
   expect(await owed()).toMatchObject({ amount: 20_000 })
   expect(await settled(month)).toEqual([before[0]! - 2000, before[1]])
 
-  // Nobody knows why another amount was taken off, so it stays.
+  // What was taken off for another reason stays.
   const some = await back(10)
-  await lower(19_500)
+  await lower(19_500, 'today')
   await post('/wms/doc/undo', { id: some })
   expect(await owed()).toMatchObject({ amount: 19_500 })
   const others = await back(10)

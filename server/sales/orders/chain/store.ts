@@ -1,6 +1,7 @@
 /** An order of the chain as it is stored, in step with its row among all orders. */
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
+import { rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { unmadeOf } from '../../../../api/sales/orders/rules'
@@ -89,25 +90,9 @@ export function madeShare(items: readonly OrderLine[]) {
 export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
   Math.max(0, round(amount - credited))
 
-type Earning = Pick<ChainOrder, 'items' | 'amount' | 'credited'>
-
-/** Which share of what came back isn't paid: what was taken off the bills is for those goods first. */
-function unpaidShare({ items, amount, credited }: Earning) {
-  const back = sum(items, ({ returned = 0 }) => returned)
-  return back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
-}
-
-/** Which share of each line came back and isn't paid. */
-function backOf(order: Earning) {
-  const share = unpaidShare(order)
-  return order.items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
-}
-
 /** How much of each line came back and is paid: the customer gets it once more, or their money. */
-export function toReplace(order: ChainOrder) {
-  const share = unpaidShare(order)
-  return order.items.map(({ returned_qty = 0 }) => round(returned_qty * (1 - share), 6))
-}
+export const toReplace = ({ items }: ChainOrder) =>
+  items.map(({ returned_qty = 0, refunded = 0, price }) => rest(returned_qty, refunded && refunded / price))
 
 /**
  * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.
@@ -115,8 +100,7 @@ export function toReplace(order: ChainOrder) {
  */
 function soldOf(order: ChainOrder) {
   const { status, items } = order
-  const back = backOf(order)
-  const kept = items.map(({ amount }, item) => amount * (1 - back[item]!))
+  const kept = items.map(({ amount, refunded = 0 }) => rest(amount, refunded))
   const whole = sum(kept)
   return items.map((line, item) => {
     const { qty, delivered_qty, unit } = line

@@ -99,7 +99,7 @@ test.each(['the chain', 'production'])(
     await post('/ar/save', {
       id: first.id,
       was: { amount: 10_000 },
-      now: { amount: 8000, difference: 'today' },
+      now: { amount: 8000, difference: 'returned' },
     })
     keep(next, { 2203: -2000, 6001: 2000 })
 

@@ -29,7 +29,7 @@ import { billedOn, payBills } from './settling'
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'bill_date'> & Partial<Pick<Bill, 'due_date'>>,
-  { amount, share }: { amount: number; share: number; rest?: number },
+  { amount, share }: Record<'amount' | 'share', number>,
   date = sale.bill_date,
 ) {
   const { term = USUAL_TERM } = (await CUSTOMERS.get(change, sale.party)) ?? {}

@@ -259,7 +259,7 @@ test('what is paid for goods that hadn’t come back after all isn’t waiting f
   const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent.no, qty: 1 }
   await post('/wms/doc/book', paper)
   const [{ id }] = (await get('/ar/list')).list
-  await post('/ar/save', { id, was: { amount: 2000 }, now: { amount: 1000, difference: 'today' } })
+  await post('/ar/save', { id, was: { amount: 2000 }, now: { amount: 1000, difference: 'returned' } })
   expect(await standing()).toEqual([0, 1000, 0])
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   expect(await standing()).toEqual([0, 0, 0])

@@ -19,7 +19,7 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   const { items, billed = 0, credited = 0 } = order
   const isOnly = items.length === 1
   // Where anything else has changed the bills, this one's amount doesn't tell a price.
-  if (items.some(({ returned }) => returned) || toCents(credited) !== before.amount - amount) return
+  if (toCents(credited) !== before.amount - amount) return
   // What somebody typed is a part of the whole order's price.
   const whole = before.typed_by ? toCents(billed) : before.amount
   if (!isOnly && whole !== toCents(billed)) return

@@ -30,7 +30,7 @@ import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { billGoods, sentFor } from './unbilled'
 import { chainOrderOf, paid, refundsDue } from '../records'
-import { creditBack, dayBack } from '../returns'
+import { creditBack, isAllBack, toldBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -63,7 +63,6 @@ async function bookNewAmount(change: Acting, before: Bill, amount: number, day?:
   const less = soldCents(before) - amount
   if (!less || !(await saleOf(change, before))) return undefined
   if (before.unsold === null) return postDifference(unasked(change), before, -less, day)
-  await creditBack(change, before, toYuan(less), day ?? dayText())
   return postSaleChange(change, before, -less, day)
 }
 
@@ -99,19 +98,19 @@ async function bookMoved(change: Acting, before: Bill, after: Bill) {
  * A mistake in a bill of an earlier month is corrected on the day of its sale. Goods that came back lower it on the day of their
  * return, and what was agreed later lowers it today.
  */
-async function dayOfDifference(reading: InCompany, bill: Bill, amount: number, isLater: boolean) {
-  if (!isLater) {
-    const day = await dayOfSale(reading, bill)
-    return day.slice(0, 7) < thisMonth() ? day : undefined
-  }
-  const less = soldCents(bill) - amount
-  const returned = less > 0 && (await dayBack(reading, { ...bill, amount: less }))
-  return returned ? dayInBooks(reading, returned) : undefined
+async function dayOfDifference(change: Acting, bill: Bill, amount: number, why: Why) {
+  if (why === 'today') return undefined
+  const day =
+    why === 'returned'
+      ? await creditBack(change, bill, toYuan(soldCents(bill) - amount))
+      : await dayOfSale(change, bill)
+  return day && day.slice(0, 7) < thisMonth() ? dayInBooks(change, day) : undefined
 }
+type Why = ReceivableFields['difference']
 
 /** Books what has changed in a bill. Answers the voucher of its new amount, and the day on which the changes count. */
-async function bookChanges(change: Acting, before: Bill, after: Bill, isLater: boolean) {
-  const day = await dayOfDifference(change, before, soldCents(after), isLater)
+async function bookChanges(change: Acting, before: Bill, after: Bill, why: Why) {
+  const day = await dayOfDifference(change, before, soldCents(after), why)
   const voucher = await bookNewAmount(change, before, soldCents(after), day)
   return { voucher, day: (await bookMoved(change, before, after)) ?? (voucher && day) }
 }
@@ -131,7 +130,8 @@ async function checkReceived(
   // Typed here, the money would be missing in the books, which hold the debt.
   if (isBooked && received > before.received)
     refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
-  const kept = isBooked && received === before.received ? received - before.receipted : received
+  const isFreed = before && (isBooked || before.unsold) && received === before.received
+  const kept = isFreed ? received - before.receipted : received
   if (kept > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
 }
 
@@ -164,6 +164,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
           label: names.get(bill.party) ?? bill.customer,
           typed: (bill.unsold ?? bill.amount) === bill.amount,
           sent: await sentFor(reading, bill),
+          returned: await toldBack(reading, bill),
         })
       }
       const advance = sum(await paid(reading), (payment) => payment.advance)
@@ -236,10 +237,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
-      const { voucher, day } = before
-        ? await bookChanges(change, before, bill, typed.difference === 'today')
-        : {}
-      if (before && voucher && typed.difference !== 'today') await correctPrice(change, before, bill)
+      const isBack = before && (await toldBack(change, before))
+      const { difference: why = isBack ? 'returned' : 'billed' } = typed
+      const { voucher, day } = before ? await bookChanges(change, before, bill, why) : {}
+      if (before && voucher && why === 'billed') await correctPrice(change, before, bill)
       if (whole) Object.assign(bill, { order_no: whole.order_no, unsold: amount })
       await changeBill(change, before, bill, day)
       if (whole) await payInStages(change, whole)
@@ -262,13 +263,13 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = soldCents(bill) && bill.unsold !== null ? await saleOf(change, bill) : undefined
-      const back = sale && bill.received === bill.receipted ? await dayBack(change, bill) : undefined
-      if (sale && !back)
+      const isBack = sale && bill.received === bill.receipted && (await isAllBack(change, bill))
+      if (sale && !isBack)
         refuse(
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请点「收款」，收款账户选「${WRITTEN_OFF}」；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       // What was typed by mistake has never been owed, so its payments had come in advance.
-      const day = back ? await dayInBooks(change, back) : await dayOfSale(change, bill)
+      const day = await (isBack ? dayOfDifference(change, bill, 0, 'returned') : dayOfSale(change, bill))
       await bookNewAmount(change, bill, 0, day)
       await changeBill(change, bill, undefined, day)
       if (bill.typed_by) await billGoods(change, bill)

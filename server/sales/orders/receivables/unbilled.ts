@@ -21,7 +21,8 @@ const sent = SHIPMENTS.derived(({ order, qtyN, amount, bill, billed, ...shipment
   // What came back needn't be paid, and an order bills its own.
   const [worth, gone] = [order ? extra : amount, order && bill !== undefined ? unbilledBack : back]
   const owed = gone && qtyN ? rest(worth, (amount * gone) / qtyN) : worth
-  return { no, party, cus, item, sku, qty, at, owed, billed: { [bill ?? 0]: 0, ...billed } }
+  const part = order ? `${qty}，超出订单的部分` : qty
+  return { no, party, cus, item, sku, qty: part, at, owed, billed: { [bill ?? 0]: 0, ...billed } }
 })
 
 const onBill = sortedOut(({ billed }: Awaited<ReturnType<typeof sent>>[0]) => Object.keys(billed))
