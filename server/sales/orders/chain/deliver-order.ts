@@ -35,6 +35,7 @@ import { endStages, raiseReceivable } from '../receivables/bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from '../receivables/invoices'
 import { useRest } from '../receivables/receipts'
+import { endReplacing } from '../replacing'
 import { endShortage } from '../materials/mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK, SHIPMENTS } from '../records'
 import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './store'
@@ -87,7 +88,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const isWhole = hasAll({ items: sent })
       const isLast = close || isWhole
       // Of an order that is closed early, the customer pays what has left.
-      const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
+      const paid = sent.map((line) => ({ ...line, amount: deliveredWorth(line) }))
+      const items = close ? await endReplacing(change, order, paid) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - billed)
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
