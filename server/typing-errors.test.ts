@@ -327,6 +327,30 @@ test.each(SEEDS)('at random: %i', async (seed) => {
   expect(await play(9400 + seed, seed, true)).toEqual(right)
 })
 
+test('a wrong day that a third person puts right leaves the cost of an order as it should be', async () => {
+  async function ends(company: number, isWrong: boolean) {
+    setClock(0)
+    const plant = await opened(company)
+    const { post, postAnew, get, inside, sku, wo } = plant
+    await inside(
+      ({ sql }) => sql`update members set role = 'manager' where company = ${company} and user_id = 3`,
+    )
+    await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 200 })
+    const receive = await ordered(plant, 30)
+    const day = dayText()
+    await receive(post, 100, false, isWrong ? '2026-12-02' : day)
+    const [{ id }] = (await get('/wms/docs')).list
+    await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 30, by: '' })
+    setClock(2)
+    if (isWrong) {
+      await post('/wms/doc/undo', { id }, 'manager')
+      await receive((path, body) => postAnew(path, body, 'staff'), 100, false, day)
+    }
+    return [await plant.worth(), (await get(`/prod/wo/cost?no=${wo}`)).cost]
+  }
+  expect(await ends(9986, true)).toEqual(await ends(9987, false))
+})
+
 let counting = 9988
 test.each([
   { kind: '验收', arrived: [30, 20], real: 247, isDecided: true },

@@ -80,22 +80,29 @@ type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
 
 /**
  * Whoever takes back what counted in an earlier month, or at another price, enters it anew next. They are asked once whether it is that, and
- * then all of the request counts on the day of the mistake. Whoever goes on with something else has corrected them all.
+ * then all of the request counts on the day of the mistake. Whoever goes on with something else has corrected them all. Goods that somebody
+ * enters with an earlier day may be those of a colleague's mistake, too.
  */
 export async function askIfCorrected({ sql, session, entry }: Asking) {
   if (!session || !entry?.isDated || (entry.day && !entry.isChosen)) return
   // The other one of the two may still enter it.
   const keyOf = (id: number) => `${MISTAKE} ${id} ${session.user}`
   // With `|| ''`, the database reads the few mistakes, and not all that was done in these hours.
-  const mistakes = await sql<{
+  const all = await sql<{
     id: number
     day: string
     action: string
     detail: string
     paper: number | null
+    user_id: number
+    made_by: number
   }>`
-    select id, day, action, detail, paper from audit_log where company = ${session.company} and day is not null
-      and at || '' >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id desc`
+    select id, day, action, detail, paper, user_id, made_by from audit_log where company = ${session.company} and day is not null
+      and at || '' >= ${timeText(entry.at - 12 * HOUR)} order by id desc`
+  const mistakes = all.filter(
+    ({ id, paper, user_id, made_by }) =>
+      [user_id, made_by].includes(session.user) || (paper && entry.isChosen) || entry.answers[keyOf(id)],
+  )
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
     const asked = { id: keyOf(id), question, same: '更正', again: true } as const

@@ -95,3 +95,24 @@ test.each(WAYS)('a price is put right after its invoice has told it: %s', async 
   }
   expect(ends[1]).toEqual(ends[0])
 })
+
+test('what was used since bears the price of an invoice once, where its goods are taken back and entered anew', async () => {
+  const ends = []
+  for (const isWrong of [false, true]) {
+    vi.useRealTimers()
+    const { post, postAnew, inside, buy, supplier, invoice } = await openBooks(app, ++company)
+    const vid = await supplier('北林')
+    const { sku } = await post('/mat/save', material({ name: '木料', price: 20 }))
+    await buy(vid, sku, 100, 10, 'WH-01')
+    await buy(vid, sku, isWrong ? 60 : 50, 20, 'WH-01')
+    const [, { id }] = (await inside(openDeliveries)) as [unknown, { id: number }]
+    await invoice('30000001', '北林', 1327.43, 172.57, () => `goods ${id}`)
+    await post('/wms/doc/book', { kind: '出库', sku, qty: 30, wh: 'WH-01', loc: '', rel: '', by: '' })
+    if (isWrong) {
+      await post('/wms/doc/undo', { id })
+      await buy(vid, sku, 50, 20, 'WH-01', postAnew)
+    }
+    ends.push(await inside((change) => valueOf(change, sku)))
+  }
+  expect(ends[1]).toEqual(ends[0])
+})

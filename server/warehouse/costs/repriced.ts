@@ -61,7 +61,9 @@ export async function reprice(
   for (const paper of papers) {
     const { id, record, moved } = paper
     if (late.has(id)) {
-      right = afterPaper(right, paper, gainOf(paper))
+      const cost = gainOf(paper) + (more.get(id) ?? 0)
+      if (more.has(id)) await setCost(change, paper, cost / 100)
+      right = afterPaper(right, paper, cost)
       toMoveBack -= gainOf(paper)
       continue
     }

@@ -25,7 +25,7 @@ import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse, placeAfter } from '../costs/document-costs'
 import { priceOf, takeFirstPrice } from '../costs/prices'
-import { reprice, valueThen } from '../costs/repriced'
+import { valueThen } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
 import { conditionOf, spoiltNote, usableRowsOf } from './usable'
@@ -77,14 +77,24 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
-    for (const each of booked) each.doc = await logMove(change, each, booked, { ...movement, no, summary })
+    const more = new Map<number, number>()
+    for (const each of booked) {
+      each.doc = await logMove(change, each, booked, { ...movement, no })
+      if (!each.doc || post !== postPurchase) continue
+      const bought = { id: each.doc, vid, sku: each.row!.sku, owed: toCents(-each.cost!) }
+      const head = { party: { id: vid, name: vendor }, summary, date }
+      const invoiced = await noteDelivery(change, bought, head)
+      if (invoiced) more.set(each.doc, invoiced)
+    }
     // Others that moved after these took their share of the stock's value without them.
     const placed = groupBy(
-      booked.filter((each) => each.place && each.doc),
+      booked.filter(({ doc, place }) => doc && (place || more.has(doc))),
       ({ row }) => row!.sku,
     )
-    for (const [sku, own] of placed)
-      await correctCosts(change, { sku, late: new Set(own.map(({ doc }) => doc!)), summary })
+    for (const [sku, own] of placed) {
+      const late = new Set(own.map(({ doc }) => doc!))
+      await correctCosts(change, { sku, late, more, summary })
+    }
   }
   await counted(earlier.before.filter(({ qty }) => qty > 0))
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
@@ -119,7 +129,7 @@ async function logMove(
   }: Movement,
 ) {
   if (!row || !moved) return undefined
-  const { log, post }: Move = MOVES[as]
+  const { log }: Move = MOVES[as]
   const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
   const costing = priced === undefined ? undefined : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
@@ -130,15 +140,9 @@ async function logMove(
     return id
   }
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
-  const { by, rel, undo, vendor: name, summary = '', date } = movement
+  const { by, rel, undo } = movement
   const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
-  await addDocument(change, { id, at, ...paper })
-  if (post === postPurchase) {
-    const head = { party: { id: vid, name }, summary, date }
-    const more = await noteDelivery(change, { id, vid, sku, owed: toCents(-cost) }, head)
-    if (more) await reprice(change, sku, new Map([[id, more]]))
-  }
-  return id
+  return addDocument(change, { id, at, ...paper })
 }
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
