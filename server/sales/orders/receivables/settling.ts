@@ -46,7 +46,8 @@ export async function settleAnew(
   const orders = await openOrders(change, party)
   // What was settled before is as it would have been.
   const from = changed && billedOn(changed) < since ? billedOn(changed) : since
-  const isSince = ({ at }: Payment, bill?: Bill) => at >= from || !bill || billedOn(bill) >= from
+  const isSince = ({ at }: Payment, bill?: Bill) =>
+    at >= from || !bill || billedOn(bill) >= from || Boolean(bill.unsold)
   const purses = (await PAYMENTS.all(change, { of: party })).flatMap((payment) => {
     const { advance, settled = {}, cus: payer } = payment
     if (!isPaid(payment) || !(party || payer === cus)) return []
@@ -65,7 +66,7 @@ export async function settleAnew(
   const moved: Moved[] = []
   for (const { payment, left, kept, settled, dayFor } of purses) {
     const { goesBack = 0, settled: was = {}, ahead: before = {} } = payment
-    const ahead = { ...before }
+    const ahead: typeof before = {}
     const days = new Map<string, number>()
     const count = (bill: Bill | undefined, cents: number) => {
       const date = latest(since, bill ? dayFor(bill) : payment.at, sales.get(bill?.id ?? 0) ?? '')
@@ -75,13 +76,12 @@ export async function settleAnew(
       .map(Number)
       .filter((id) => !kept[id])) {
       count(changed?.id === id ? changed : bills.get(id), (before[id] ?? 0) - was[id]!)
-      delete ahead[id]
     }
     for (const id of Object.keys(settled).map(Number)) {
       const more = settled[id]! - (kept[id] ?? 0)
       const part = Math.min(more, sold.get(id)!)
       sold.set(id, sold.get(id)! - part)
-      ahead[id] = (ahead[id] ?? 0) + more - part || undefined
+      ahead[id] = more - part || undefined
       count(bills.get(id), part)
     }
     for (const [date, cents] of days) if (cents) moved.push({ payment, date, cents })
