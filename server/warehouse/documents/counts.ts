@@ -11,7 +11,7 @@ import {
 } from '../../../api/warehouse/counts'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { COUNT_STATES } from '../../../api/warehouse/states'
-import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import type { Warehouse } from '../../../api/warehouse/stock'
 import { mayDecideOn } from '../../base/caller'
 import { timeOfId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -21,7 +21,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../../org/people'
-import { COUNTED, type Counted, countedAt, countsOf, isOf, STOCK_COUNTS } from '../stock/counted'
+import { COUNTED, countedAt, countsOf, isOf, STOCK_COUNTS } from '../stock/counted'
 import { freeAtLine } from '../stock/line-store'
 import { addDocument, undoOf } from './document-log'
 import { type Booked, type Booker, bookStock, type StockLine } from '../stock/stock'
@@ -190,33 +190,37 @@ export async function countFollows(change: Booker, place: number, moved: readonl
   const since = Math.min(paper ? instantOf(paper.at) : Infinity, timeOfId(place))
   // Nothing tells when the oldest outputs at the line were made.
   for (const line of place ? moved : []) {
-    const found = (await countsOf(change, line, place)).find(({ count }) => countedAt(count) >= since)
-    const row = found && (await stockAt(change, line.sku, line.wh))
-    if (row)
-      await (found.id ? bookMissed : findLess)(change, found, row, await inStockUnit(change, line, row))
+    for (const { no, id } of await countsOf(change, line, place)) {
+      const count = (await STOCK_COUNTS.get(change, no))!
+      if (countedAt(count) < since) continue
+      const { sku, wh } = line
+      const qty = await inStockUnit(change, line, (await stockAt(change, sku, wh))!)
+      await (id ? bookMissed : findLess)(change, count, { sku, wh, qty }, id)
+      break
+    }
   }
 }
 
-async function bookMissed(change: Booker, { count, id }: Counted, { sku, wh }: StockRow, missed: number) {
-  const { no, by, at } = count
-  await bookStock({ ...change, entry: undefined }, [{ sku, wh, qty: -missed }], {
+async function bookMissed(change: Booker, { no, by, at }: StockCount, line: StockLine, id: number) {
+  const qty = -line.qty
+  await bookStock({ ...change, entry: undefined }, [{ ...line, qty }], {
     as: 'count',
     no,
     by,
-    kind: missed < 0 ? '盘盈' : '盘亏',
+    kind: qty > 0 ? '盘盈' : '盘亏',
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
     date: await dayInBooks(change, at),
     // What was found is there first, so that as much less of it can be.
-    place: missed < 0 ? placeBefore(id) : id,
+    place: qty > 0 ? placeBefore(id) : id,
   })
 }
 
 /** The supervisor decides about what is still too much or lacking. */
-function findLess(change: Booker, { count }: Counted, row: StockRow, missed: number) {
+function findLess(change: Booker, count: StockCount, line: StockLine) {
   const diffs = count.diffs.map((each) => {
-    if (!isOf(each, row)) return each
-    return { ...each, sys: round(each.sys + missed, 6), diff: round(each.diff - missed, 6) }
+    if (!isOf(each, line)) return each
+    return { ...each, sys: round(each.sys + line.qty, 6), diff: round(each.diff - line.qty, 6) }
   })
   return STOCK_COUNTS.put(change, { ...count, diffs, diff: signed(sum(diffs, ({ diff }) => diff)) })
 }

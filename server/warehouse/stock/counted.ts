@@ -29,8 +29,7 @@ type Goods = Pick<StockLine, 'sku' | 'wh'>
 
 export const isOf = (diff: Goods, { sku, wh }: Goods) => diff.sku === sku && diff.wh === wh
 
-export interface Counted {
-  count: StockCount
+interface Counted extends Pick<StockCount, 'no'> {
   /** How many more of the goods it has found than there should have been; below 0, how many fewer. */
   more: number
   /** Its first document of these goods; 0 while nobody has decided about it. */
@@ -41,18 +40,15 @@ export interface Counted {
 export async function countsOf(reading: InCompany, goods: Goods, since: number) {
   const { sql, session } = reading
   // What a company's first count has taken in was there before.
-  const decided = await sql<{ no: string; id: number; more: number }>`
+  const counts = await sql<Counted>`
     select no, min(id) as id, sum(case when reason <> 'count' then 0 when kind = '盘亏' then -qty else qty end) as more
     from stock_docs where company = ${session.company} and sku = ${goods.sku} and wh = ${goods.wh} and id > ${since}
       and kind in ${COUNTED} and qty > 0 group by no order by min(id)`
-  const counts: Counted[] = []
-  for (const { no, ...each } of decided)
-    counts.push({ ...each, count: (await STOCK_COUNTS.get(reading, no))! })
-  for (const count of await STOCK_COUNTS.open(reading)) {
-    const found = count.diffs.find((diff) => isOf(diff, goods))
-    if (found) counts.push({ count, more: found.diff, id: 0 })
-  }
-  return counts
+  const waiting = (await STOCK_COUNTS.open(reading)).flatMap(({ no, diffs }) => {
+    const found = diffs.find((diff) => isOf(diff, goods))
+    return found ? { no, more: found.diff, id: 0 } : []
+  })
+  return [...counts, ...waiting]
 }
 
 /**
@@ -73,9 +69,10 @@ export async function movedBefore(
     const last = row && (await countsOf(change, row, since)).at(-1)
     // A few pieces too many are no delivery.
     if (!last || last.more / (await inStockUnit(change, line, row)) < 0.5) continue
-    const { count, more } = last
+    const { no, more } = last
+    const count = (await STOCK_COUNTS.get(change, no))!
     const goods = `${more > 0 ? '多盘出' : '少了'}「${row.name}」${figureText(Math.abs(more))} ${row.unit}`
-    found.push({ line, count, goods, id: `${count.no} ${row.sku}` })
+    found.push({ line, count, goods, id: `${no} ${row.sku}` })
   }
   if (!found.length) return { before: [] }
   const counts = new Set(found.map(({ count: { no, at } }) => `${no}（${shortDay(at)}）`))
