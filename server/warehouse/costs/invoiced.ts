@@ -185,12 +185,13 @@ export async function awaitAgain({ sql, session: { company } }: InCompany, doc: 
 }
 
 /** Goods have come, or go back below 0. Their invoice may have been there before them. Answers what it changes in their cost. */
-export async function noteBought(change: Posting, { id: doc, vid, sku, owed }: Owed) {
+export async function noteBought(change: Posting, goods: Owed) {
   const { sql, session } = change
+  const { id: doc, owed } = goods
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
   if (owed < 0) return 0
   let [left, more] = [owed, 0]
-  for (const { id, ...row } of await invoicedBefore(change, { id: doc, vid, sku })) {
+  for (const { id, ...row } of await invoicedBefore(change, goods)) {
     if (row.told || !left) continue
     const share = Math.min(1, left / row.bought)
     await sql`delete from stock_invoiced where company = ${session.company} and id = ${id}`
@@ -218,10 +219,9 @@ export async function toldOfMistake(change: Posting, goods: Owed) {
 }
 
 /** What has been invoiced and is still to come: first what this paper enters anew, or its purchase does. */
-const invoicedBefore = (
-  { sql, session: { company }, entry }: Posting,
-  { id, vid, sku }: Omit<Owed, 'owed'>,
-) => sql<Invoiced & { id: number }>`
+const invoicedBefore = ({ sql, session: { company }, entry }: Posting, { id, vid, sku }: Owed) => sql<
+  Invoiced & { id: number }
+>`
   select own.* from stock_invoiced as own join stock_docs as paper on paper.company = own.company and paper.id = ${id}
     left join stock_docs as wrong on wrong.company = own.company and wrong.id = -own.doc
   where own.company = ${company} and own.doc <= 0 and own.vid = ${vid} and own.sku = ${sku}

@@ -82,8 +82,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
       each.doc = await logMove(change, each, booked, { ...movement, no })
       if (!each.doc || post !== postPurchase) continue
       const bought = { id: each.doc, vid, sku: each.row!.sku, owed: toCents(-each.cost!) }
-      const head = { party: { id: vid, name: vendor }, summary, date }
-      const invoiced = await noteDelivery(change, bought, head)
+      const invoiced = await noteDelivery(change, bought, { party: { id: vid, name: vendor }, summary, date })
       if (invoiced) more.set(each.doc, invoiced)
     }
     // Others that moved after these took their share of the stock's value without them.
