@@ -7,7 +7,7 @@ import type { StockRow } from '../../api/warehouse/stock'
 import { holds, inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/requests/mirrors'
-import { amount } from '../warehouse/stock/pieces'
+import { amount } from '../warehouse/stock/goods-and-papers'
 import { categoryName, whOf, WSTOCK, usableStock } from '../warehouse/stock/records'
 
 export const WEIGHTS = mirror('weights')

@@ -10,7 +10,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../../sales/customers/records'
 import { ORDERS } from '../../sales/orders/records'
 import { PURCHASES, SUPPLIER_QUOTATIONS } from '../../purchasing/records'
-import { loadDocuments } from '../../warehouse/stock/pieces'
+import { loadDocuments } from '../../warehouse/stock/goods-and-papers'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { categoryName, WSTOCK } from '../../warehouse/stock/records'
 

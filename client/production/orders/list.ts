@@ -17,7 +17,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../shell/routing/routing'
-import { amount, named } from '../../warehouse/stock/pieces'
+import { amount, named } from '../../warehouse/stock/goods-and-papers'
 import { LINES } from '../structure/records'
 import { entries, firstStep, ofEachState, statusTag, toDispatching } from './fields-and-marks'
 

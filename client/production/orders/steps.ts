@@ -28,7 +28,7 @@ import { newestIn, rowOf } from '../../shell/requests/mirrors'
 import { loaded, ready, saved, savedAfterAsking } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
-import { amount } from '../../warehouse/stock/pieces'
+import { amount } from '../../warehouse/stock/goods-and-papers'
 import {
   goodsNames,
   keyOf,

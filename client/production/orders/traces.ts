@@ -17,7 +17,7 @@ import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, newest, redraw, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
-import { amount, named } from '../../warehouse/stock/pieces'
+import { amount, named } from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { firstStep, titleLine, toList } from './fields-and-marks'
 

@@ -16,7 +16,7 @@ import { rowOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
-import { amount } from '../../warehouse/stock/pieces'
+import { amount } from '../../warehouse/stock/goods-and-papers'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK, usableStores } from '../../warehouse/stock/records'
 import { RETURNS } from '../records'
 

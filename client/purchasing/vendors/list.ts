@@ -17,7 +17,12 @@ import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
+import {
+  amount,
+  loadDocuments,
+  olderDocuments,
+  documentKindTag,
+} from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'

@@ -29,7 +29,7 @@ import {
   shelf,
   type Shelved,
 } from './counting'
-import { amount, firstReceipt, isFound, named } from './pieces'
+import { amount, firstReceipt, isFound, named } from './goods-and-papers'
 import { goodsStoreFor } from './wanted'
 import { keyOf, rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 

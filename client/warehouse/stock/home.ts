@@ -17,7 +17,7 @@ import { drawPage, type PlainScreen, show, to } from '../../shell/routing/routin
 import { isDemoCompany } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import { LOCATIONS } from './locations'
-import { documentKindTag } from './pieces'
+import { documentKindTag } from './goods-and-papers'
 import { allCapacity, categoryName, lowCodes, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {

@@ -30,7 +30,7 @@ import {
   named,
   olderDocuments,
   documentKindTag,
-} from './pieces'
+} from './goods-and-papers'
 import {
   categoryName,
   keyOf,

@@ -14,7 +14,7 @@ import { may, roleName } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { chosenHere, drawPage, here, leaving, newest } from '../../shell/routing/routing'
-import { firstReceipt, named } from './pieces'
+import { firstReceipt, named } from './goods-and-papers'
 
 export function vStock() {
   const title = $('#ptitle')!

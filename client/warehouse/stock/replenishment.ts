@@ -16,7 +16,7 @@ import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
-import { named } from './pieces'
+import { named } from './goods-and-papers'
 import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {

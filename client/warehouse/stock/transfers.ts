@@ -19,7 +19,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, to } from '../../shell/routing/routing'
-import { amount, named } from './pieces'
+import { amount, named } from './goods-and-papers'
 import {
   goodsStores,
   stockByKey,

@@ -24,7 +24,14 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
+import {
+  amount,
+  loadDocuments,
+  movedAmount,
+  named,
+  olderDocuments,
+  documentKindTag,
+} from './goods-and-papers'
 import {
   allCapacity,
   categoryName,

@@ -27,7 +27,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
-import { amount } from '../../../warehouse/stock/pieces'
+import { amount } from '../../../warehouse/stock/goods-and-papers'
 import {
   goodsStores,
   stockByKey,

@@ -15,7 +15,7 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
-import { amount, named } from '../../../warehouse/stock/pieces'
+import { amount, named } from '../../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/fields-and-marks'
 import {

@@ -13,7 +13,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { MATERIALS } from '../../../warehouse/materials/records'
-import { amount } from '../../../warehouse/stock/pieces'
+import { amount } from '../../../warehouse/stock/goods-and-papers'
 import { placeOf, WAREHOUSES } from '../../../warehouse/stock/records'
 import { headed, masterPrice, money, nameCell, priced, toMaster } from '../figures-and-marks'
 

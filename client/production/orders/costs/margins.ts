@@ -13,7 +13,7 @@ import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { named } from '../../../warehouse/stock/pieces'
+import { named } from '../../../warehouse/stock/goods-and-papers'
 import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../fields-and-marks'
 
 const marginsReach = reach()

@@ -23,7 +23,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
-import { amount } from '../../../warehouse/stock/pieces'
+import { amount } from '../../../warehouse/stock/goods-and-papers'
 import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../fields-and-marks'
 import { loadWorkOrder } from '../records'
 

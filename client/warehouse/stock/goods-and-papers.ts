@@ -1,4 +1,4 @@
-/** What several of the warehouse's screens draw alike. */
+/** How the warehouse's screens show goods, their amounts and prices, and the papers by which they moved. */
 import { html, nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { numberIn } from '../../../api/measures'
