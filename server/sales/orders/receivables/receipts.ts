@@ -15,7 +15,7 @@ import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
-import { names, payBills, postMoved, settleAnew, wouldSettle } from './settling'
+import { names, payBills, wouldSettle } from './settling'
 
 /** Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. */
 export async function bookPayment(
@@ -34,24 +34,18 @@ export async function bookPayment(
   else await PAYMENTS.put(change, { ...entered, advance: round(amount - recovered) })
   await addToTotals(change, party, { back: isLoss ? 0 : amount })
   await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
-  const moved = await settleAnew(change, received, date)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
-  const isAtOnce = (part: (typeof moved)[number]) => part.payment.no === no && part.date === date
-  const atOnce = sum(moved.filter(isAtOnce), ({ cents }) => cents)
+  const atOnce = await payBills(change, received, date, undefined, no)
   await postReceipt(change, {
     key: receiptKey(no),
     amount,
-    advance: isLoss ? 0 : round(amount - recovered - toYuan(atOnce)),
+    advance: isLoss ? 0 : round(amount - recovered - atOnce),
     way,
     date,
     summary: `收款 ${no} ${cus}`,
     party: partyOf(received),
     ...(own && { names: { bill: own.id } }),
   })
-  await postMoved(
-    change,
-    moved.filter((part) => !isAtOnce(part)),
-  )
   await postRecovered(change, entered, { date, amount: recovered })
   return paymentOf(change, no)
 }

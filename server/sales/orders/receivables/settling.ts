@@ -11,36 +11,19 @@ import { type Bill, openReceivables, receivableRows, replaceBill, soldCents } fr
 
 type Payer = Pick<Payment, 'party' | 'cus'>
 
-/** By so many cents more of a payment, or, below 0, fewer, bills are settled since that day. */
-interface Moved {
-  payment: Payment
-  date: string
-  cents: number
-}
-
 /**
  * Settles a customer's bills anew with what they have paid, as if all had been entered in its order. A payment is for the bill for which it
  * was entered, then for the orders that its note names, and then for what is due first. While the customer waits for an order that it
- * names, it waits, too. The books follow from the day `since` on. `changed` is a bill as it was before.
+ * names, it waits, too. The books follow from the day `since` on. `changed` is a bill as it was before, and `entered` a payment that they
+ * don't have yet. Answers how much of that settles bills at once.
  */
-export async function payBills(change: InCompany, payer: Payer, since: string, changed?: Bill) {
-  await postMoved(change, await settleAnew(change, payer, since, changed))
-}
-
-export async function postMoved(change: InCompany, moved: readonly Moved[]) {
-  for (const { payment, date, cents } of moved) {
-    const part = { amount: toYuan(Math.abs(cents)), date: await dayInBooks(change, date) }
-    await (cents > 0 ? postUsedAdvance : postNewAdvance)(change, payment, part)
-  }
-}
-
-/** Answers what the books don't know yet. */
-export async function settleAnew(
+export async function payBills(
   change: InCompany,
   { party, cus }: Payer,
   since: string,
   changed?: Bill,
-): Promise<Moved[]> {
+  entered?: string,
+) {
   const before = (await receivableRows(change, party)).filter(({ customer }) => party || customer === cus)
   const bills = new Map(before.toSorted(byDueDay).map((bill) => [bill.id, { ...bill }]))
   const orders = await openOrders(change, party)
@@ -63,7 +46,7 @@ export async function settleAnew(
     const after = bills.get(bill.id)!
     if (after.receipted !== bill.receipted) await replaceBill(change, bill, after)
   }
-  const moved: Moved[] = []
+  let atOnce = 0
   for (const { payment, left, kept, settled, dayFor } of purses) {
     const { goesBack = 0, settled: was = {}, ahead: before = {} } = payment
     const ahead: typeof before = {}
@@ -84,12 +67,16 @@ export async function settleAnew(
       ahead[id] = more - part || undefined
       count(bills.get(id), part)
     }
-    for (const [date, cents] of days) if (cents) moved.push({ payment, date, cents })
+    for (const [day, cents] of days) {
+      const part = { amount: toYuan(Math.abs(cents)), date: await dayInBooks(change, day) }
+      if (payment.no === entered && day === since) atOnce = part.amount
+      else if (cents) await (cents > 0 ? postUsedAdvance : postNewAdvance)(change, payment, part)
+    }
     const isMoved = (id: string) => was[+id] !== settled[+id] || before[+id] !== ahead[+id]
     if (Object.keys({ ...was, ...settled }).some(isMoved))
       await PAYMENTS.put(change, { ...payment, advance: round(toYuan(left) + goesBack), settled, ahead })
   }
-  return moved
+  return atOnce
 }
 
 /** When the goods of bills left that somebody had typed before. */
