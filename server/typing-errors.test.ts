@@ -81,6 +81,31 @@ const KINDS: Record<
       return () => post('/sales/payment/undo', { no: refund.no })
     }
   },
+  // Their forms propose the present day.
+  async 回款({ post }) {
+    const { id: party } = await post('/bizdata/customer/save', { ...UNTYPED, n: `回款${dayText()}` })
+    return async (send, amount) => {
+      const payment = { party, amount, way: '银行转账', at: dayText(), note: '', confirmed: true }
+      const { no } = await send('/sales/payment/save', payment)
+      return () => post('/sales/payment/undo', { no })
+    }
+  },
+  async 付款(plant, price) {
+    const { post, get } = plant
+    await (
+      await ordered(plant, price)
+    )(post, 100)
+    const [{ no: po }] = (await get('/pur/po/list')).rows
+    const [date, amt] = [dayText(), 100 * price]
+    const paper = { type: '增值税普通发票', code: '', no: date.replaceAll('-', ''), date, amt, img: [image] }
+    const request = { po, planDate: '', budgetItem: '', memo: '', invoice: paper }
+    const { no } = await post('/pur/pay/request', request)
+    return async (send, lacking) => {
+      const paid = { no, cash: amt - lacking, date: dayText(), way: '银行转账', serial: '1', proof: [image] }
+      await send('/pur/pay/confirm', paid)
+      return () => post('/pur/pay/confirm/undo', { no })
+    }
+  },
   async 盘点({ post }) {
     const { sku } = await post('/mat/save', material({ name: `盘点${dayText()}`, price: 7 }))
     await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 100 })

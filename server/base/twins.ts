@@ -98,9 +98,8 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
   }>`
     select id, day, action, detail, paper, ${session.user} in (user_id, made_by) as own from audit_log
     where company = ${session.company} and day is not null and at || '' >= ${timeText(entry.at - 12 * HOUR)} order by id desc`
-  const mistakes = all.filter(
-    ({ id, paper, own }) => own || (paper && entry.isChosen) || entry.answers[keyOf(id)],
-  )
+  const isLate = entry.isChosen && [...entry.own].some((id) => id.startsWith('stock'))
+  const mistakes = all.filter(({ id, paper, own }) => own || (paper && isLate) || entry.answers[keyOf(id)])
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
     const asked = { id: keyOf(id), question, same: '更正', again: true } as const

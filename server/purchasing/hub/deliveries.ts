@@ -8,10 +8,9 @@ import { ByOrder, type HubApi, NewReceipt, NewShipment } from '../../../api/purc
 import type { Order, OrderLine, Receipt } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
-import { checkedDay } from '../../base/days'
+import { checkedDay, chosenDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { countOn, dayOf } from '../../base/twins'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../base/files'
@@ -85,7 +84,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(receiptFault(orderLines(file), change.body))
 
       const counted = countedLines(orderLines(file), change.body.counts).filter(({ ok, bad }) => ok || bad)
-      const date = dayOfReceipt(change)
+      const date = chosenDay(change, change.body.date, '收货时间')
       const receipt = await keepReceipt(change, order, counted, date)
       const accepted: Accepted[] = []
       for (const line of counted) {
@@ -122,13 +121,6 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
 type Counted = Pick<OrderLine, 'sku' | 'name' | 'unit'> & { price?: number; ok: number; bad: number }
 /** `fresh` is what a new row of the stock takes from the order. */
 type Accepted = Counted & Pick<StockLine, 'fresh'>
-
-/** All of the receipt counts on the day that its user has chosen. Without one, a correction counts on that of the mistake. */
-function dayOfReceipt(change: Acting & { body: NewReceipt }) {
-  const typed = checkedDay(change.body.date, '收货时间')
-  if (typed && typed !== dayText()) countOn(change, typed, true)
-  return dayOf(change)
-}
 
 async function keepReceipt(
   change: Acting & { body: NewReceipt },

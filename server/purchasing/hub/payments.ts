@@ -30,7 +30,7 @@ import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { newId } from '../../base/database'
-import { checkedDay } from '../../base/days'
+import { checkedDay, chosenDay } from '../../base/days'
 import { audit, type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { keepPictures } from '../../base/files'
 import type { Acting, InCompany } from '../../base/lists'
@@ -159,7 +159,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         ...payment,
         amt: round(cash + payment.offset),
         st: '已付款',
-        paidDate: checkedDay(date, '付款日期') || dayText(),
+        paidDate: chosenDay(change, date, '付款日期'),
         paidWay: way,
         serial: serial.trim(),
         proof: await keepPictures(change, proof),
@@ -214,7 +214,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (dearer) await costingMore(change, paid, -dearer)
       await SUPPLIER_PAYMENTS.put(change, { ...paid, ...UNPAID, amt: due })
       await saveOrder(change, await followReceipts(change, await fileOf(change, po)))
-      await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`)
+      await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`, { day: paidDate })
       await tellBuyersAndPayers(change, '↩ 付款已撤回，仍待付款', `${po} ${sup} · ${no} ${yuan(due)}`, po)
     },
   },

@@ -147,7 +147,7 @@ test.each(['payment', 'loss'])(
     const [first, second] = books.months
     const sku = await books.stocked('钢化玻璃', 9)
     const party = await books.customer('佳美门窗')
-    const pay = { party, amount: 100, way: '银行转账', at: '', note: '', confirmed: true, twins: {} }
+    const pay = { party, amount: 100, way: '银行转账', at: '', note: '', confirmed: true }
     const orders = [await books.sell(party, sku, 1, 100)]
     const mistake = () =>
       kind === 'loss' ? books.voucher('6701', '1122', 100, '坏账 佳美门窗') : post('/sales/payment/save', pay)

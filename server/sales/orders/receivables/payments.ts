@@ -5,7 +5,7 @@ import { cusDue } from '../../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../../api/sales/orders/duties'
 import { dayText } from '../../../../api/times'
-import { checkedDay } from '../../../base/days'
+import { chosenDay } from '../../../base/days'
 import { audit, type Endpoints, refuse } from '../../../base/endpoints'
 import { dayOf } from '../../../base/twins'
 import { postRefund, receiptKey } from '../../../finance/ledger/receipt-vouchers'
@@ -29,7 +29,7 @@ export const payments: Endpoints<
     async run(change) {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')
-      const at = checkedDay(change.body.at, '日期') || dayText()
+      const at = chosenDay(change, change.body.at, '日期')
       if (at > dayText()) refuse('日期不能晚于今天')
       const customer = await customerOf(change, party)
       const due = cusDue(customer)

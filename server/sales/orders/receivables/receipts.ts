@@ -137,7 +137,7 @@ export async function takeBackPayment(change: Acting, no: string, isWithDebt = f
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   await removePayment(change, payment)
   await payBills(change, payment, payment.at)
-  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
+  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`, { day: payment.at })
 }
 
 async function removePayment(change: InCompany, payment: Payment) {
