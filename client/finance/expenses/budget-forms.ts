@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { note, notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
+import { redraw } from '../../shell/routing/routing'
 import { amountField, choiceField, formBox, loadChoices, type Reload } from './budget-lines'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
@@ -52,7 +53,8 @@ export function alertSet(setting: AlertSetting) {
   async function toggleAlert(enabled: boolean) {
     const edit = editOf({ enabled: stored.enabled }, { enabled })
     stored = { ...stored, enabled }
-    if (!(await saved(apiPost('/expense/alert', edit)))) stored = { ...stored, enabled: !enabled }
+    if (!(await saved(apiPost('/expense/alert', edit), { stays: true, next: redraw })))
+      stored = { ...stored, enabled: !enabled }
     entry.set(stored)
   }
   formBox('预算预警设置', entry, '保存', ({ threshold }) => {

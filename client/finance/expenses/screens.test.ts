@@ -45,6 +45,16 @@ test('the detail of a budget that is gone leads to the hub, where a refused swit
   ])
 })
 
+test('the switch of the warnings is stored at once, and the threshold can be set after it', async () => {
+  const sent = open({ ...hub, 'POST /expense/alert': { enabled: false, threshold: 80 } })
+  await show('vCost')
+  await page.getByRole('button', { name: '设置 ›' }).click()
+  await page.getByRole('switch').click()
+  await expect.poll(() => sent.filter(([key]) => key === 'GET /expense/book').length).toBe(2)
+  await page.getByRole('button', { name: '保存' }).click()
+  await expect.element(page.getByText('预警阈值已设为 80%')).toBeVisible()
+})
+
 test('the ledger asks for what is searched, and tells of a repeated invoice', async () => {
   const totals = { 采购发票: { count: 1, amt: 0.1 }, 费用发票: { count: 1, amt: 0.2 }, 无票报销: none }
   const sent = open({ 'GET /expense/invoices': { list: [], more: true, totals, repeats: 1 } })

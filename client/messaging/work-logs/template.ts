@@ -53,7 +53,7 @@ async function editField(old?: LogField) {
   if (lines === null) return
   const req = await ask('这个字段是否必填？\n确定=必填，取消=选填')
   const field = { label, ph, rows: rowsOf(lines), req }
-  await saved(apiPost('/worklog/field/save', old ? { key: old.key, ...editOf(old, field) } : field), {})
+  await saved(apiPost('/worklog/field/save', old ? { key: old.key, ...editOf(old, field) } : field))
 }
 
 async function deleteField({ key, label }: LogField) {
