@@ -112,7 +112,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         status: isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status,
       }
       await storeOrder(change, after)
-      await awaitGoods(change, after)
+      await awaitGoods(change, after, dayOf(change))
       if (isLast) await useRest(change, after, isShort)
       // Whoever was told that the goods can leave has nothing more to send.
       if (isLast) await settleNoticesOf(change, '订单', order_no)

@@ -9,7 +9,7 @@ import { timeOfId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
 import { type Entry, isSame } from '../../../base/twins'
 import { READ } from '../../../finance/ledger/requests'
-import { type Bill, replaceBill } from './bill-rows'
+import { type Bill, billsOfOrder, replaceBill, soldCents } from './bill-rows'
 import { PAYMENTS } from '../records'
 import { sentFor } from './unbilled'
 
@@ -22,8 +22,8 @@ const label = ({ order_no, amount, bill_date }: Bill) =>
   `应收 ${roundedYuan(toYuan(amount))}（${[order_no, bill_date && `${shortDay(bill_date)} 开单`].filter(Boolean).join('，') || '无单据号'}）`
 
 /**
- * Asks whether a typed bill is the one that a colleague has typed already, or a part of what the order's delivery has made. Answers the
- * latter.
+ * Asks whether a typed bill is the one that a colleague has typed already, or for goods that the order's deliveries have billed. Answers
+ * such a bill.
  */
 export async function askWhetherBilled(change: Acting & Entering, bill: Bill) {
   const { sql, session } = change
@@ -34,21 +34,37 @@ export async function askWhetherBilled(change: Acting & Entering, bill: Bill) {
   const alike = others.find((other) => {
     const isOwn = other.typed_by_id === session.user
     if (other.order_no && other.order_no === bill.order_no)
-      return other.typed_by ? !isOwn && other.amount === bill.amount : other.amount >= bill.amount
+      return !other.typed_by || (!isOwn && other.amount === bill.amount)
     return !isOwn && other.amount === bill.amount && isFresh(other) && !(other.order_no && bill.order_no)
   })
   if (!alike) return undefined
   const { typed_by } = alike
   const how = typed_by ? `${typed_by} 已登记过` : '发货时已生成'
-  const same = typed_by ? '同一笔' : '其中的一部分'
+  const same = typed_by ? '同一笔' : '已发货物的货款'
   const question = `${how} ${alike.customer} 的${label(alike)}。是${same}吗？`
-  const isPart = await isSame(change, {
+  const isSent = await isSame(change, {
     id: `bill ${alike.id}`,
     question,
     same,
     ...(typed_by ? { drops: true } : { again: true }),
   })
-  return isPart ? alike : undefined
+  return isSent ? alike : undefined
+}
+
+/**
+ * Asks whether only a stage of goods that have left was mistyped, and not what their customer owes in all. Answers by how much it is
+ * lower, in cents.
+ */
+export async function askWhetherShared(change: Entering, before: Bill, after: Bill) {
+  const more = after.amount - before.amount
+  const less = more > 0 ? -more : soldCents(before) - soldCents(after)
+  if (!less || !before.typed_by || before.unsold === null || before.party !== after.party) return 0
+  const hasRest = (await billsOfOrder(change, before)).some(({ typed_by }) => !typed_by)
+  if (!before.voucher || (less < 0 && !hasRest)) return 0
+  const moved = `${less < 0 ? '多' : '少'}了 ${roundedYuan(toYuan(Math.abs(less)))}`
+  const question = `这笔应收${moved}。是分期填错了，${before.order_no} 的货款总额不变吗？`
+  const asked = { question, same: '总额不变', other: '总额也变' }
+  return (await isSame(change, { id: `stage ${before.id}`, ...asked, again: true })) ? less : 0
 }
 
 /** A bill's typed 已收, in cents, if it is a payment that somebody has entered already; else 0. */

@@ -4,6 +4,7 @@ import type { Customer } from '../../../../api/sales/customers/parties'
 import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Shipment } from '../../../../api/sales/orders/desk'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../../api/times'
 import { foldedName } from '../../../../api/names'
 import { refuse } from '../../../base/endpoints'
@@ -15,7 +16,7 @@ import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { askWhetherTyped } from './bill-twins'
 import { changeEarned } from '../chain/store'
-import { addToTotals, isPaid, PAYMENTS, SHIPMENTS } from '../records'
+import { addToTotals, chainOrderOf, isPaid, PAYMENTS, SHIPMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill, soldCents, billsOfOrder } from './bill-rows'
 import { awaitGoods } from './invoices'
 import { loseLess } from './receipts'
@@ -32,9 +33,7 @@ export async function raiseReceivable(
   { amount, share }: Record<'amount' | 'share', number>,
   date = sale.bill_date,
 ) {
-  const { term = USUAL_TERM } = (await CUSTOMERS.get(change, sale.party)) ?? {}
-  const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(sale.bill_date))
-  const bill = newBill({ due_date, ...sale, amount: toCents(amount), unsold: 0 })
+  const bill = await unpaidBill(change, { ...sale, amount: toCents(amount) })
   await askWhetherTyped(change, bill)
   await changeBill(change, undefined, bill)
   const { id, order_no: order, customer } = bill
@@ -44,8 +43,26 @@ export async function raiseReceivable(
   return payInStages(change, bill)
 }
 
+/** A delivery's bill is due by its customer's term. */
+async function unpaidBill(reading: InCompany, sale: Pick<Bill, 'party' | 'bill_date'> & Partial<Bill>) {
+  const { term = USUAL_TERM } = (await CUSTOMERS.get(reading, sale.party)) ?? {}
+  const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(sale.bill_date))
+  return newBill({ due_date, ...sale, unsold: 0 })
+}
+
+/** So much of a stage was typed by mistake, though its goods have left: that is due with the rest of the delivery. */
+export async function billWithRest(change: Acting, stage: Bill, cents: number) {
+  const { party, customer, order_no } = stage
+  const { day, source_key } = (await saleOf(change, stage))!
+  const id = Number(source_key.split(' ')[1])
+  const rest = (await billsOfOrder(change, stage)).find((bill) => bill.id === id)
+  const bill = rest ?? (await unpaidBill(change, { id, party, customer, order_no, bill_date: day }))
+  await changeBill(change, rest, { ...bill, amount: bill.amount + cents }, day)
+  await payInStages(change, bill)
+}
+
 /** What was typed for an order is for what leaves first, such as the goods of this bill. Answers what is left of that. */
-export async function payInStages(change: InCompany, { id }: Pick<Bill, 'id'>) {
+async function payInStages(change: InCompany, { id }: Pick<Bill, 'id'>) {
   const bill = await billOf(change, id)
   const sale = await saleOf(change, bill)
   let left = bill.amount
@@ -58,6 +75,14 @@ export async function payInStages(change: InCompany, { id }: Pick<Bill, 'id'>) {
   const rest = { ...bill, amount: left }
   if (left < bill.amount) await changeBill(change, bill, left ? rest : undefined, sale?.day)
   return rest
+}
+
+/** What was typed after its goods had left is for those of the bill `first`, and then for others of the order. */
+export async function takeUpStage(change: Acting, first: Bill) {
+  const others = (await billsOfOrder(change, first)).filter(({ id }) => id !== first.id)
+  for (const bill of [first, ...others.toReversed()]) if (!bill.typed_by) await payInStages(change, bill)
+  const order = await chainOrderOf(change, { id: first.order_no, party: first.party })
+  if (!order || !SO_STATES[order.status].open) await endStages(change, first, 0)
 }
 
 /**
@@ -170,8 +195,8 @@ function lowerTo(change: Acting, before: Bill, after: Bill, day?: string) {
 
 /** The voucher that books the sale of a bill. */
 export async function saleOf({ sql, session }: InCompany, { id, voucher }: Pick<Bill, 'id' | 'voucher'>) {
-  type Sale = { id: number; vno: string; day: string }
-  const [sale] = await sql<Sale>`select id, vno, vdate as day from fin_vouchers
+  type Sale = { id: number } & Record<'vno' | 'day' | 'source_key', string>
+  const [sale] = await sql<Sale>`select id, vno, vdate as day, source_key from fin_vouchers
     where company = ${session.company} and (source_key = ${saleKey(id)} or id = ${voucher}) order by id limit 1`
   return sale
 }

@@ -390,7 +390,7 @@ test('a part of a delivery’s bill that is due later is entered as a bill of it
   on(`${months[1]}-02`)
   const bill = { customer: '天工汽配', received: '', order_no, invoice_no: '', bill_date: dayText() }
   const retention = { ...bill, amount: 100, due_date: dayText(365) }
-  await expect(post('/ar/save', { ...retention, twins: {} })).rejects.toThrow('其中的一部分')
+  await expect(post('/ar/save', { ...retention, twins: {} })).rejects.toThrow('已发货物的货款')
   const [{ id }] = (await get('/ar/list')).list
   await post('/ar/save', { ...retention, twins: { [`bill ${id}`]: 'same' } })
   const { list } = await get('/ar/list')
@@ -402,6 +402,41 @@ test('a part of a delivery’s bill that is due later is entered as a bill of it
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
   expect(await get('/sales/uninvoiced')).toMatchObject([{ amount: 1000 }])
+})
+
+test('a retention of two deliveries is entered after them, whatever was mistyped in it', async () => {
+  const books = await openBooks(app, 7865)
+  const { post, get, keep, months } = books
+  const sku = await books.stocked('钢化玻璃', 4)
+  const party = await books.customer('佳美门窗')
+  const items = [{ product_code: sku, product_name: '钢化玻璃', unit: '张', qty: 4, price: 100 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  for (const _ of ['first', 'second']) {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 2, qty: '2 张', amount: 200 }
+    await post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id, goods: [] })
+  }
+  keep(months[0], { 1122: 400, 6001: -400 })
+  const bills = async () => (await get('/ar/list')).list
+  const twins = Object.fromEntries((await bills()).map(({ id }: any) => [`bill ${id}`, 'same']))
+  const texts = { customer: '佳美门窗', received: '', order_no, invoice_no: '', bill_date: '' }
+  const { id } = await post('/ar/save', { ...texts, amount: 250, due_date: dayText(365), twins })
+  const expectOwed = async (retention: number[], rest: number) => {
+    const own = (await bills()).filter((bill: any) => bill.id === id)
+    expect(own.map(({ bal }: any) => bal)).toEqual(retention)
+    expect((await get('/ar/list')).sum.bal - (retention[0] ?? 0)).toBe(rest)
+    await books.expectAlike()
+  }
+  await expectOwed([250], 150)
+  const mistyped = { id, twins: { [`stage ${id}`]: 'same' } }
+  await post('/ar/save', { ...mistyped, was: { amount: 250 }, now: { amount: 40 } })
+  await expectOwed([40], 360)
+  await post('/ar/save', { ...mistyped, was: { amount: 40 }, now: { amount: 240 } })
+  await expectOwed([240], 160)
+  await post('/ar/del', { id })
+  await expectOwed([], 400)
+  expect(await books.faults()).not.toContain('应收账款')
 })
 
 test('typed bills of several customers are booked at once, but not those that a voucher by hand has booked', async () => {

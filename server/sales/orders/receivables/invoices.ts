@@ -250,10 +250,11 @@ async function followDeliveries(change: InCompany, order: ChainOrder, since?: st
 /** The same for what an invoice without an order is ahead of: its tax waits under its own number. */
 function awaitDeliveries(
   change: InCompany,
-  { id, party, cus, st, tax, total, orders }: Invoice,
-  date?: string,
+  { id, party, cus, st, tax, total, orders, at }: Invoice,
+  since?: string,
 ) {
   const amount = INVOICE_STATES[st].issued ? round((tax * (orders?.[''] ?? 0)) / total) : 0
+  const date = since && [since, at].toSorted().at(-1)
   return postTaxAhead(change, { amount, date, party: { id: party, name: cus } }, id)
 }
 

@@ -3,16 +3,23 @@ import { figureText, round, toCents, toYuan, yuan } from '../../../../api/money'
 import { unsentOf } from '../../../../api/sales/orders/rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import { SO_STATES } from '../../../../api/sales/orders/states'
+import { dayText } from '../../../../api/times'
 import { audit } from '../../../base/endpoints'
 import type { Acting } from '../../../base/lists'
 import { isSame } from '../../../base/twins'
 import { notify } from '../../../messaging/notices'
 import type { Bill } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
+import { awaitGoods } from './invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS, whoSells } from '../records'
 
 /** Only the user knows whether the order has the price of its corrected bill, and which of its products. They are asked about each that can be it. */
-export async function correctPrice(change: Acting, before: Bill, { amount }: Pick<Bill, 'amount'>) {
+export async function correctPrice(
+  change: Acting,
+  before: Bill,
+  { amount }: Pick<Bill, 'amount'>,
+  day?: string,
+) {
   const { party, order_no } = before
   const order = await chainOrderOf(change, { id: order_no, party })
   if (!order) return
@@ -29,7 +36,7 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   })
   for (const [item, price] of prices.entries())
     if (price > 0 && (await wasPriceMistyped(change, order, item, price)))
-      return putPriceRight(change, order, item, price)
+      return awaitGoods(change, await putPriceRight(change, order, item, price), day ?? dayText())
 }
 
 async function wasPriceMistyped(change: Acting, order: ChainOrder, item: number, price: number) {
@@ -74,4 +81,5 @@ async function putPriceRight(change: Acting, order: ChainOrder, item: number, pr
   if (byId && byId !== change.session.user)
     await notify(change, await whoSells(change, order), '✏️ 订单单价已更正', text, '订单', order_no)
   await audit(change, '更正销售单价', text)
+  return after
 }

@@ -21,9 +21,17 @@ import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
-import { enteredAsPayment, askWhetherBilled } from './bill-twins'
+import { askWhetherBilled, askWhetherShared, enteredAsPayment } from './bill-twins'
 import { type Bill, billOf, newBill, receivablesOf, shownBill, soldCents, billLabel } from './bill-rows'
-import { changeBill, dayOfSale, postDifference, postSaleChange, saleOf, payInStages } from './bills'
+import {
+  billWithRest,
+  changeBill,
+  dayOfSale,
+  postDifference,
+  postSaleChange,
+  saleOf,
+  takeUpStage,
+} from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
@@ -232,18 +240,21 @@ export const receivables: Endpoints<ReceivablesApi> = {
         due_date: checkedDay(typed.due_date, '到期日'),
       }
       bill.unsold = await unsoldOf(change, bill, typed.sent, before)
-      const whole = before ? undefined : await askWhetherBilled(change, bill)
+      const sent = before ? undefined : await askWhetherBilled(change, bill)
+      if (sent) Object.assign(bill, { order_no: sent.order_no, unsold: amount })
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       const isBack = before && (await toldBack(change, before))
       const { difference: why = isBack ? 'returned' : 'billed' } = typed
-      const { voucher, day } = before ? await bookChanges(change, before, bill, why) : {}
-      if (before && voucher && why === 'billed') await correctPrice(change, before, bill)
-      if (whole) Object.assign(bill, { order_no: whole.order_no, unsold: amount })
+      const less = before && why === 'billed' ? await askWhetherShared(change, before, bill) : 0
+      if (less < 0) bill.unsold = -less
+      const { voucher, day } = before && !less ? await bookChanges(change, before, bill, why) : {}
+      if (before && voucher && why === 'billed') await correctPrice(change, before, bill, day)
       await changeBill(change, before, bill, day)
-      if (whole) await payInStages(change, whole)
+      if (less > 0) await billWithRest(change, bill, less)
+      if (sent || less < 0) await takeUpStage(change, sent ?? bill)
       const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
       if (bill.typed_by && isForOthers) await billGoods(change, bill, typed.sent)
       await audit(
@@ -264,14 +275,16 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const bill = await billOf(change, change.body.id)
       const sale = soldCents(bill) && bill.unsold !== null ? await saleOf(change, bill) : undefined
       const isBack = sale && bill.received === bill.receipted && (await isAllBack(change, bill))
-      if (sale && !isBack)
+      if (sale && !isBack && !bill.typed_by)
         refuse(
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请点「收款」，收款账户选「${WRITTEN_OFF}」；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       // What was typed by mistake has never been owed, so its payments had come in advance.
       const day = await (isBack ? dayOfDifference(change, bill, 0, 'returned') : dayOfSale(change, bill))
-      await bookNewAmount(change, bill, 0, day)
+      const isStage = sale && !isBack
+      if (!isStage) await bookNewAmount(change, bill, 0, day)
       await changeBill(change, bill, undefined, day)
+      if (isStage) await billWithRest(change, bill, soldCents(bill))
       if (bill.typed_by) await billGoods(change, bill)
       await audit(change, '删除应收', billLabel(bill))
     },
