@@ -431,6 +431,20 @@ test.each([undefined, WORKER])(
   },
 )
 
+test('a report that names yesterday tells of what its shift has named, and today’s pieces that were taken for these are others', async () => {
+  const { inside, post, ways, rt, today } = await openPlant()
+  await inside(async (change) => {
+    const routing = (await ROUTINGS.get(change, rt))!
+    const at = { routing, step: routing.steps[1]! }
+    await bookShift(change, { at, op: '装配', worker: WORKER.id, bad: 0, day: dayText(-1), qty: 50 })
+  })
+  await ways.工序报工(40, '')
+  await ways.下工上报(40)
+  await post('/proc/report', { rt, step: 2, qty: 50, wo: '', by: WORKER, day: dayText(-1) }, 'manager')
+  const made = await inside((change) => finishedSince(change, dayText(-1)))
+  expect([piecesOf(made), await today()]).toEqual([90, 40])
+})
+
 test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
   const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()
   const no = await dispatch('货架', 100)

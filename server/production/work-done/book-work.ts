@@ -30,7 +30,7 @@ import { countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
 import { askIfMeant } from './doubts'
 import { reportedBefore } from './same-work'
-import { countInDay, dayOfReport, earlyOf } from './shift-pieces'
+import { countInDay, dayOfReport, earlyOf, tellApartFrom } from './shift-pieces'
 import { type Entered, type Target, targetOf, type Work } from './target'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
@@ -98,8 +98,11 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const counted = { newAtStep, finished, bad, unit, product }
-  const early = await earlyOf(change, work, counted, ofDay)
+  // Whoever has named the day knows that no earlier shift has told of these.
+  const isCertain = corrects ? !corrects.early : work.entered.day && !work.report
+  const early = isCertain ? [] : await earlyOf(change, work, counted, ofDay)
   const onDay = await countInDay(change, day, counted, ofDay, 'reported', early)
+  if (work.entered.day) await tellApartFrom(change, day, ofDay)
   const dispatches = by ? await countOnDispatches(change, forDispatches, dispatch?.of) : {}
   const log = await keepLog(
     change,

@@ -6,13 +6,16 @@
 import { exact, round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
+import { instantOf } from '../../../api/times'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
+import { firstIdAt } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { dayOf, type Entry } from '../../base/twins'
 import { dayOfShift, hasWorkedOn } from '../floor/shifts'
 import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
 import type { Progress } from '../orders/recount'
+import { PROCESS_LOGS } from '../structure/process-logs'
 import {
   addToDay,
   type DayEntry,
@@ -23,7 +26,7 @@ import {
   WHOLE_ORDER,
 } from './daily-output'
 import { type Entered, isLast, productOf, stepKey } from './target'
-import type { WorkMoves } from './work-moves'
+import { reportsSince, type WorkMoves, workMovesOf } from './work-moves'
 
 interface ShiftOutput {
   at: AtStep
@@ -105,9 +108,12 @@ export async function countInDay(
     good: exact(newAtStep * each - sum(early, ({ good }) => good)),
     bad: exact(bad * each - sum(early, (other) => other.bad)),
   }
-  const own = { step, unit, machine: '', worker, op: worker ? row.op : WHOLE_ORDER }
-  for (const { day, ...reported } of early)
-    await addToDay(change, { ...own, day, reported, good: 0, bad: 0, reports: 0 })
+  const own = { step, machine: '', worker, op: worker ? row.op : WHOLE_ORDER, reports: 0 }
+  for (const { day, good, bad } of early) {
+    const pieces = exact(good / each)
+    const part = { newAtStep: pieces, finished: finished && pieces, bad: exact(bad / each) }
+    await countInDay(change, day, { ...part, unit: counted, product }, own)
+  }
   const fresh = newlyKnown(known!, worker ? as : 'ofCrew', named)
   const good = exact(fresh.good / each)
   // Of what has left production, so much wasn't known here, and so much was never at the step: where nobody reported on the
@@ -156,6 +162,35 @@ export async function earlyOf(
     const early = { day, good: named('good'), bad: named('bad') }
     return early.good || early.bad ? early : []
   })
+}
+
+/**
+ * Whoever names a day knows what was made on it. Later reports that were taken for these pieces, as a shift had named them, are
+ * others, and count on their own days.
+ */
+export async function tellApartFrom(
+  change: InCompany,
+  day: string,
+  { step, worker }: Pick<Row, 'step' | 'worker'>,
+) {
+  const later = await reportsSince(change, { step, worker, id: firstIdAt(instantOf(day)) })
+  for (const { no, early, unit } of later.toReversed()) {
+    const taken = early?.find((each) => each.day === day)
+    if (!taken) continue
+    const [known] = await lastDaysAt(change, { day, step, unit: measureOf(unit), worker })
+    const { reported, atShiftEnd } = known!.good
+    const good = Math.min(taken.good, Math.max(0, exact(reported - atShiftEnd)))
+    const [log, moves] = [await PROCESS_LOGS.get(change, no), await workMovesOf(change, no)]
+    if (!good || !log || !moves) continue
+    const qty = exact(good / piecesIn(unit))
+    const pieces = { newAtStep: qty, finished: moves.finished && qty }
+    await correctInDay(change, { ...log, date: day }, moves, { newAtStep: -qty, finished: -pieces.finished })
+    const more = await correctInDay(change, log, moves, pieces)
+    const rest = early!.map((each) => (each === taken ? { ...each, good: exact(each.good - good) } : each))
+    const counted = { good: exact(log.good + more), finished: exact(log.finished + (moves.finished && more)) }
+    await PROCESS_LOGS.put(change, { ...log, ...counted, early: rest })
+    await tellApartFrom(change, log.date, { step, worker })
+  }
 }
 
 const ownUnreported = ({ reported, atShiftEnd }: KnownPieces) => Math.max(0, exact(atShiftEnd - reported))
