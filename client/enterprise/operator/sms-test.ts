@@ -12,5 +12,6 @@ export async function smsTest() {
   if (!/^1\d{10}$/.test(phone)) return toast('手机号格式不正确', false)
   await saved(apiPost('/sms/send', { phone, params: { code: SAMPLE_CODE } }), {
     done: '测试短信已发送，请查收',
+    stays: true,
   })
 }
