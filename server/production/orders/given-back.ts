@@ -12,8 +12,6 @@ import { states } from '../../base/database'
 import type { Hears } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { nameReturned } from '../../warehouse/stock/origins'
-import { returnToBatches } from '../../warehouse/stock/batches'
 import { sharesFor } from '../../warehouse/stock/shares'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
@@ -75,10 +73,11 @@ export const pickedGoods: Hears['handedOut'] = {
   async takeBack(change, no, { sku, name, qty, unit, wh, loc, by, keeperKnows }) {
     const workOrder = await eitherWorkOrder(change, no)
     if (!workOrder) return undefined
+    const returns = { by, rel: `${no} 余料退回`, back: no }
     const freed = Math.min(qty, await takenOffLine(change, no, sku))
     if (freed) {
       const back = [{ sku, wh, loc, qty: freed, unit }]
-      const { lines } = await bookStock(change, back, { as: 'hand', by, rel: `${no} 余料退回`, undo: 'hand' })
+      const { lines } = await bookStock(change, back, { ...returns, as: 'hand', undo: 'hand' })
       const rest = round(qty - freed, 6)
       return rest
         ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by, keeperKnows })
@@ -92,11 +91,11 @@ export const pickedGoods: Hears['handedOut'] = {
     const back = { sku, wh, loc, qty, unit, paid }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
+      ...returns,
       as: 'issue',
       order: workOrder.order,
       no: pick.no,
       by: pick.by,
-      rel: `${no} 余料退回`,
       serves: { kind: 'work', no, rest: keeperKnows },
       keeperKnows,
       undo: `pick ${pick.no}`,
@@ -110,8 +109,6 @@ export const pickedGoods: Hears['handedOut'] = {
       works: work ? [-work] : undefined,
       laid: laid[0] && -laid[0].qty,
     })
-    for (const goods of await returnToBatches(change, { no, sku, to: wh, as: '余料退回' }, share))
-      await nameReturned(change, goods)
     return row
   },
 }

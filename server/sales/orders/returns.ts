@@ -19,15 +19,13 @@ import { dayOf } from '../../base/twins'
 import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { returnToBatches } from '../../warehouse/stock/batches'
 import { addWork } from '../../production/orders/own-goods'
-import { nameBatch } from '../../warehouse/stock/origins'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import type { Handed } from '../../warehouse/documents/wanted'
-import { type Bill, receivableRows } from './receivables/bill-rows'
+import { type Bill, receivableRows, soldCents } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
 import { shareOfSold, workOnGoods } from './chain/cost-share'
@@ -46,7 +44,7 @@ const back = SHIPMENTS.derived((shipment) => (billedBack(shipment) > 0 ? shipmen
 /** Whether the goods have left by this bill. What somebody typed for an order is for all of them. */
 const isFor = (bill: Bill) => (shipment: Pick<Shipment, 'order' | 'bill'>) =>
   shipment.order === bill.order_no &&
-  (shipment.bill === bill.id || (bill.typed_by !== '' && bill.unsold !== null))
+  (shipment.bill === bill.id || (bill.typed_by !== '' && bill.unsold !== null && soldCents(bill) > 0))
 
 /** What came back of a bill's goods. */
 const backOf = async (reading: InCompany, bill: Bill) => (await back(reading)).filter(isFor(bill))
@@ -106,21 +104,23 @@ export const soldGoods: Hears['handedOut'] = {
     // What was made for the order has no cost in the store: the order bears that until its bill.
     const isMade = shipment.served?.unmade === 0
     const goodsBack = { sku, wh, loc, unit, qty, paid: cost.paid || (isMade ? 0 : undefined) }
+    const record = batchedFor(shipment)
     const { lines } = await bookStock(change, [goodsBack], {
       as: 'sale',
       by,
       order,
       share: cost.share,
       rel: `客户退货 ${source} · ${cus}`,
-      record: batchedFor(shipment),
+      record,
+      back: record,
       undo: `return ${no}`,
     })
     await addWork(change, { sku, unit, qty }, cost.work)
-    const batches = await returnToOwnBatches(change, shipment, returned, wh)
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
-    const shelves = [...batches, { qty: lines[0]!.converted }].map((each) => ({ ...each, wh }))
+    const { row, returned: batches = [], converted } = lines[0]!
+    const shelves = [...batches, { qty: converted }].map((each) => ({ ...each, wh }))
     await raiseInspection(change, { ...inspected, shelves })
-    return lines[0]!.row
+    return row
   },
 }
 
@@ -199,18 +199,6 @@ async function tellKept(change: Acting, shipment: Shipment, title: string, goods
 
 /** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
 const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
-
-/** Goods that a shipment had taken from batches belong to these again, with their shelf life. */
-async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: number, to: string) {
-  const { no, order, paper, sku = '' } = shipment
-  const all = paper ? await SHIPMENTS.all(change, { of: order }) : []
-  const others = all.filter((each) => each.no !== no && each.paper && each.sku === sku)
-  const kept = sum([shipment, ...others], ({ qtyN = 0, back = 0 }) => qtyN - back)
-  const drawn = { no: batchedFor(shipment), sku, to, as: '客户退货' }
-  const batches = await returnToBatches(change, drawn, returned / kept)
-  for (const goods of batches) await nameBatch(change, goods)
-  return batches
-}
 
 /** Whoever lowers the bill may do so for these goods, so their line has earned less. */
 async function noteReturned(

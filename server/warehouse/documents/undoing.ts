@@ -14,11 +14,10 @@ import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { correctCosts } from '../../finance/ledger/later-costs'
-import { batchOf, returnToBatches } from '../stock/batches'
+import { batchOf } from '../stock/batches'
 import { countFollows } from './counts'
 import { undoableAs, undoOf } from './document-log'
 import { forgetMoved } from '../stock/moved-lately'
-import { nameReturned } from '../stock/origins'
 import { type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
 import { correctDelivered } from '../costs/bought'
@@ -118,12 +117,9 @@ export async function moveBack(
     lines.at(-1)!.paid = 'parts'
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
-  for (const { sku, wh, qty } of lines)
-    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
-      await nameReturned(change, goods)
-  await countsFollow(moving.filter(({ qty }) => qty > 0))
   if (hadLeft(papers[0].kind))
     for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
+  await countsFollow(moving.filter(({ qty }) => qty > 0))
   for (const paper of wrong) {
     await forgetMoved(change, paper.id)
     await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))

@@ -3,7 +3,15 @@ import { sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
-import { drawBatches, type Leaving, moveBatches, receiveBatch, takeOffBatch } from './batches'
+import {
+  broughtBy,
+  drawBatches,
+  type Leaving,
+  moveBatches,
+  receiveBatch,
+  returnToBatches,
+  takeOffBatch,
+} from './batches'
 import { UNKNOWN_ORIGIN, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { shelvesOf } from './shelves'
 import { rowsOf } from './rows'
@@ -19,30 +27,32 @@ interface Moved extends Pick<Leaving, 'held' | 'usable' | 'bad'> {
   stays?: true
 }
 
-/** Answers the number of the batch that came in, if any. */
+/** Answers the number of the batch that came in, if any, and the batches to which goods have returned. */
 export async function batchesFollow(
   change: Booker,
   { sku, wh, batch, batched }: StockLine,
-  { name, qty, left, stays, ...from }: Moved,
+  { name, qty, left, stays, ...condition }: Moved,
   movement: Movement,
 ) {
-  const { as, no, rel: why, serves, shipment } = movement
+  const { as, no = '', rel: why, serves, shipment, undoes, back } = movement
   const rel = `${no} ${why}`.trim()
   const record = shipment ?? serves?.no ?? ''
   // What is bought is for nobody yet.
   const cause = { rel, record: as === 'purchase' ? '' : record }
   const own = typeof batch === 'number' ? batch : undefined
   // What a count misses, or has found before its paper came, had no batch, if that can be.
-  const there = sum(from.held, (each) => ([wh, ''].includes(each.wh) ? each.qty : 0))
+  const there = sum(condition.held, (each) => ([wh, ''].includes(each.wh) ? each.qty : 0))
   const gone = as === 'count' ? Math.min(-qty, rest(there, left)) : -qty
-  const drawn = await drawBatches(change, { wh, qty: gone, batch: own, ...from, ...cause })
+  const drawn = await drawBatches(change, { wh, qty: gone, batch: own, ...condition, ...cause })
   const made =
     typeof batch === 'object'
       ? await receiveBatch(change, { ...batch, ...cause, sku, qty, wh }, { name })
       : undefined
-  if (qty && wh !== LINE_STORE && !stays)
-    await noteOrigin(change, { sku, wh, qty, batched, record }, { drawn, made }, movement)
-  return made
+  if (!qty || wh === LINE_STORE || stays) return { batch: made }
+  await noteOrigin(change, { sku, wh, qty, batched, record }, { drawn, made }, movement)
+  const from = undoes ? { no, rel: `${no} 撤回` } : back && { no: back, rel: `${why} ${no}` }
+  const returned = from && qty > 0 ? await returnToBatches(change, { ...from, sku, wh, qty }) : []
+  return { batch: made, returned }
 }
 
 /** Keeps where goods have come from, and for whom they leave. */
@@ -53,10 +63,15 @@ async function noteOrigin(
   { as, no: paper = '', rel, serves, undoes }: Movement,
 ): Promise<unknown> {
   if (batched === 'undone') {
-    const gone = await noteUndone(change, goods, record)
+    const { sku, wh } = goods
+    const brought = undoes && goods.qty < 0 ? await broughtBy(change, { no: paper, sku }) : []
+    const gone = await noteUndone(change, goods, record, brought)
     // Somebody may have given them a batch since.
     for (const part of undoes ? gone : [])
-      await takeOffBatch(change, { ...part, sku: goods.sku, rel, record })
+      await takeOffBatch(change, { ...part, sku, wh, rel: `${rel} ${paper}`, record })
+    // Some of these may have been carried to another store, which has others instead.
+    for (const row of gone.length ? await rowsOf(change, sku) : [])
+      if (row.wh !== wh) await goodsFollow(change, sku, row.wh)
     return
   }
   // What a work order gives back still comes from its purchases.

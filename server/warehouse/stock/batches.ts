@@ -5,7 +5,7 @@
 import { round, sum, partsOf } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, timeText } from '../../../api/times'
-import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../../api/warehouse/batches'
+import type { Batch, BatchIssue, BatchReceipt } from '../../../api/warehouse/batches'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { isDivisible } from '../../../api/warehouse/units'
 import type { Caller } from '../../base/caller'
@@ -16,6 +16,7 @@ import { nextCount, padded } from '../../base/numbers'
 import { isSame } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
 import { keptOf, type KeptShelf } from './kept'
+import { nameReturned } from './origins'
 import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './rows'
 import { MATERIALS } from '../masters/materials'
@@ -161,14 +162,15 @@ function names(text: string, no: string) {
 
 /**
  * After goods have changed their warehouse, the first batches that one can't hold any more lie in another. Those that an inspection had
- * kept go first.
+ * kept go first, and those that it keeps last.
  */
 export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to: string) {
   const held = await batchesOf(change, sku)
   const bad = await keptOf(change, sku, to)
-  const first = held.map((each) => ({ ...partOf(each, inBatch(bad, each)), kept: 0 }))
-  const others = first.map(({ of, qty }) => partOf(of, rest(of.qty, qty)))
-  for (const { each, shelf } of displaced([...first, ...others], shelves, to))
+  const first = held.map((each) => partOf(each, inBatch(bad, each)))
+  const free = first.map(({ of, qty }) => partOf(of, rest(of.qty, qty + of.kept)))
+  const last = free.map(({ of, qty }, at) => partOf(of, rest(of.qty, qty + first[at]!.qty)))
+  for (const { each, shelf } of displaced([...first, ...free, ...last], shelves, to))
     await movePart(change, each.of, held, shelf)
 }
 
@@ -229,13 +231,24 @@ interface HeldBatch extends Pick<
 }
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
-export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<HeldBatch>`
+export async function batchesOf({ sql, session }: InCompany, sku: string) {
+  const held = await sql<HeldBatch>`
   select id, age, sku, batch_no, qty, price, wh, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt, (
       select coalesce(sum(qty), 0) from kept_goods where company = batches.company and sku = batches.sku
         and batch_no = batches.batch_no and batches.wh in (wh, '') and gone = '' and qty > 0 and disposal = '') as kept
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
+  // What is kept of a batch that lies in several parts is in one of them, or the first ones.
+  const kept = new Map<string, number>()
+  for (const each of held) {
+    const shelf = `${each.batch_no} ${each.wh}`
+    const before = kept.get(shelf) ?? 0
+    each.kept = Math.min(each.qty, rest(each.kept, before))
+    kept.set(shelf, before + each.kept)
+  }
+  return held
+}
 
 async function takeFrom(
   change: Booker,
@@ -253,14 +266,26 @@ async function takeFrom(
   return used.map(({ batch_no, qty, price }) => ({ batch_no, qty, price }))
 }
 
-/** So many goods of the batch never came. */
+/** So many goods of the batch never came, to that store first. */
 export async function takeOffBatch(
   change: Booker,
-  { sku, batch_no, qty, ...cause }: Pick<BatchMove, 'sku' | 'batch_no' | 'qty'> & Cause,
+  { sku, batch_no, wh, qty, ...cause }: Pick<BatchRow, 'sku' | 'batch_no' | 'wh' | 'qty'> & Cause,
 ) {
   const own = (await batchesOf(change, sku)).filter((each) => each.batch_no === batch_no)
-  return takeFrom(change, own, qty, cause)
+  return takeFrom(
+    change,
+    own.toSorted((a, b) => Number(b.wh === wh) - Number(a.wh === wh)),
+    qty,
+    cause,
+  )
 }
+
+/** What a paper has brought of each batch, or brought back, the last first. */
+export const broughtBy = ({ sql, session }: InCompany, { no, sku }: Record<'no' | 'sku', string>) =>
+  sql<{ batch_no: string; qty: number }>`
+    select batch_no, sum(qty) as qty from batch_moves
+    where company = ${session.company} and sku = ${sku} and (rel like ${`${no} %`} or rel like ${`% ${no}`})
+    group by batch_no having sum(qty) > 0 order by max(id) desc`
 
 /** The batch that a paper has brought, or brought back, for what has come with it besides. */
 export async function batchOf(
@@ -271,27 +296,26 @@ export async function batchOf(
     select own.batch_no, own.price, prod_date, exp_date from batches as own
     join batch_moves as move on move.company = own.company and move.sku = own.sku and move.batch_no = own.batch_no
     where own.company = ${session.company} and own.sku = ${sku} and move.qty > 0
-      and (rel like ${`${no} %`} or (record = ${record} and record <> ''))
-    order by case when rel like ${`${no} %`} then 0 else 1 end, move.id desc limit 1`
+      and (rel like ${`${no} %`} or rel like ${`% ${no}`} or (record = ${record} and record <> ''))
+    order by case when rel like ${`${no} %`} or rel like ${`% ${no}`} then 0 else 1 end, move.id desc limit 1`
   return batch
 }
 
 /**
- * Each batch has its goods again: what a paper has taken from the store `wh` by mistake, or else this share of what a work
- * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number. They lie in
- * the store `to` from now on.
+ * So many goods are back in the store `wh`, and belong to their batches again: those from which the paper, the work order or the
+ * shipment `no` has taken them. Others may name a paper in their text, but only its own begin with its number.
  */
 export async function returnToBatches(
   change: Booker,
-  { no, sku, wh = '', to = wh, as }: { no: string; sku: string; wh?: string; to?: string; as: string },
-  share = 1,
+  { no, sku, wh, rel, qty: back }: Record<'no' | 'sku' | 'wh' | 'rel', string> & { qty: number },
 ) {
   const { sql, session } = change
   const drawn = await sql<{ batch_no: string; qty: number; price: number; record: string }>`
     select batch_no, -sum(qty) as qty, max(price) as price, max(record) as record from batch_moves
     where company = ${session.company} and sku = ${sku}
-      and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
+      and (record = ${no} or rel like ${`${no} %`})
     group by batch_no having sum(qty) < 0 order by min(id)`
+  const share = Math.min(1, back / sum(drawn, ({ qty }) => qty))
   // Whole pieces stay whole: 3 of 5 and 5 are 2 and 1.
   const isWhole = drawn.every(({ qty }) => Number.isInteger(qty))
   const digits = isWhole && !isDivisible((await stockRowOf(change, sku))?.unit ?? '') ? 0 : 6
@@ -305,14 +329,15 @@ export async function returnToBatches(
   for (const each of returned) {
     const [part] = await sql<{ id: number; wh: string }>`
       select id, wh from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
-      order by case when wh = ${to} then 0 else 1 end, case when disposal = '' then 0 else 1 end, id desc limit 1`
-    const isThere = !part!.wh || part!.wh === to
-    const id = isThere ? part!.id : await addPart(change, part!.id, { wh: to, loc: '', qty: 0 })
+      order by case when wh = ${wh} then 0 else 1 end, case when disposal = '' then 0 else 1 end, id desc limit 1`
+    const isThere = !part!.wh || part!.wh === wh
+    const id = isThere ? part!.id : await addPart(change, part!.id, { wh, loc: '', qty: 0 })
     // Its rest may have been sent back or scrapped since.
     await sql`update batches set qty = qty + ${each.qty},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
       where company = ${session.company} and id = ${id}`
-    await logMove(change, { ...each, rel: `${no} ${as}` })
+    await logMove(change, { ...each, rel })
+    await nameReturned(change, each)
   }
   return returned
 }

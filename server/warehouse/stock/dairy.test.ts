@@ -189,6 +189,53 @@ test('what a customer sends back belongs to its batches again, and keeps their d
   expect(await lots()).toEqual([])
 })
 
+test('bread that was out to be sliced belongs to its batch again, and isn’t sold once that has expired', async () => {
+  const { post, get } = await openCompany(app, 7156)
+  const item = { product_code: 'BR', product_name: '面包', unit: '个', qty: 50, price: 8 }
+  const head = { customer_id: 0, customer_name: '晨光', order_date: '', deliver_date: '' }
+  async function make(days: number) {
+    const { id: order_id } = await post('/so/save', { ...head, items: [item], confirmed: true })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const { batch_no } = await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+    const twins = { [`batch BR ${batch_no}`]: 'same' }
+    await post('/inv/batch/in', { sku: 'BR', qty: 50, batch_no, exp_date: dayText(days), twins })
+    return order_id as number
+  }
+  const lots = async () =>
+    (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.wh, lot.exp_days]).sort()
+  const order_id = await make(2)
+  const paper = { sku: 'BR', wh: 'WH-02', loc: '', by: '', rel: '切片' }
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40 })
+  const [{ no: order }] = await get('/wms/sent?sku=BR')
+  const back = (qty: number, wh = 'WH-02') =>
+    post('/wms/doc/book', { ...paper, kind: '入库', qty, wh, order })
+  await back(15)
+  await make(9)
+  const { id: wh } = await post('/wms/warehouse/save', newStore('二号成品仓', '成品'))
+  await back(20, wh)
+  const before = await lots()
+  expect(before).toEqual([
+    [20, wh, 2],
+    [25, 'WH-02', 2],
+    [50, 'WH-02', 9],
+  ])
+  // They hadn't come back, or others had.
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await lots()).toEqual(before.slice(1))
+  await back(20, wh)
+  expect(await lots()).toEqual(before)
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * DAY })
+  await post('/so/deliver', { order_id, wh, goods: [20] })
+  expect(await lots()).toEqual([
+    [20, wh, -1],
+    [25, 'WH-02', -1],
+    [30, 'WH-02', 6],
+  ])
+  await expect(post('/so/deliver', { order_id, wh, goods: [31] })).rejects.toThrow('只能发 30 个')
+})
+
 test('a wrong date is put right while other goods have no batch yet, also for what has been sold and comes back', async () => {
   const { post, get } = await openCompany(app, 7155)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5 }))

@@ -133,6 +133,8 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   undo?: string
   /** These goods moved where that document stands, and cost what they did then; by default where the request says so. */
   place?: number
+  /** What comes in had left by this paper, for this work order or with this shipment, and belongs to its batches again. */
+  back?: string
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true
 }
@@ -146,6 +148,8 @@ export interface Booked {
   converted: number
   /** The number of the batch that came in. */
   batch?: string
+  /** The batches to which belongs what has come back. */
+  returned?: readonly { batch_no: string; qty: number }[]
   /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
   priced?: Priced

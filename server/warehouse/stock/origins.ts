@@ -3,7 +3,8 @@
  * the work order that brought it, and a batch that somebody types keeps the purchase with which it came. Only `bookStock`
  * and the batches write here; the traces read it.
  */
-import { round, partsOf } from '../../../api/money'
+import { round, partsOf, sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
@@ -62,6 +63,22 @@ async function takeFrom({ sql, session }: InCompany, goods: readonly Left[], wan
   return parts
 }
 
+/** The same of these batches, as far as they have it, and then of the others. */
+async function takeOut(change: InCompany, goods: readonly Left[], wanted: number, batches: readonly Part[]) {
+  const parts: Left[] = []
+  const take = async (from: readonly Left[], most = Infinity) => {
+    const missing = rest(
+      wanted,
+      sum(parts, ({ qty }) => qty),
+    )
+    parts.push(...(await takeFrom(change, from, Math.min(most, missing))))
+  }
+  for (const { batch_no, qty } of batches) await take(goods.filter((each) => each.batch_no === batch_no), qty) // prettier-ignore
+  await take(goods)
+  return parts
+}
+type Part = Pick<Left, 'batch_no' | 'qty'>
+
 const inFront = (goods: readonly Left[], isFirst: (each: Left) => boolean) => [
   ...goods.filter(isFirst),
   ...goods.filter((each) => !isFirst(each)),
@@ -81,7 +98,7 @@ export const noteArrival = (
 
 interface Leaving extends Goods {
   /** The batches that they were taken from, as far as they had any. */
-  batches: readonly { batch_no: string; qty: number }[]
+  batches: readonly Part[]
   /** The work order, order or shipment that they are for, and the paper that takes them. */
   usedBy: string
   paper: string
@@ -91,15 +108,17 @@ interface Leaving extends Goods {
 export async function noteLeaving(change: InCompany, { sku, wh, qty, batches, usedBy, paper }: Leaving) {
   const left = inFront(await leftOf(change, sku), (each) => each.wh === wh)
   const uses = new Map<string, number>()
-  let missing = qty
-  async function take(from: readonly Left[], wanted = missing) {
-    for (const part of await takeFrom(change, from, Math.min(wanted, missing))) {
-      missing = round(missing - part.qty, 6)
-      uses.set(part.origin, round((uses.get(part.origin) ?? 0) + part.qty, 6))
-    }
-  }
-  for (const used of batches) await take(left.filter(({ batch_no }) => batch_no === used.batch_no), used.qty) // prettier-ignore
-  await take(inFront(left, ({ batch_no }) => !batch_no))
+  const parts = await takeOut(
+    change,
+    inFront(left, ({ batch_no }) => !batch_no),
+    qty,
+    batches,
+  )
+  for (const part of parts) uses.set(part.origin, round((uses.get(part.origin) ?? 0) + part.qty, 6))
+  const missing = rest(
+    qty,
+    sum(parts, (part) => part.qty),
+  )
   if (missing) uses.set('', round((uses.get('') ?? 0) + missing, 6))
   const { sql, session } = change
   for (const [origin, used] of uses)
@@ -117,12 +136,17 @@ export async function moveOrigins(change: InCompany, sku: string, shelves: reado
 
 /**
  * A movement by hand gives way to a record's own, or that of a `record` is taken back. What it had taken lies in front
- * again, so that whoever comes next takes the very same; what it had brought is gone. Answers of which batches.
+ * again, so that whoever comes next takes the very same; what it had `brought` is gone. Answers of which batches.
  */
-export async function noteUndone(change: InCompany, { sku, wh, qty }: Goods, record = '') {
+export async function noteUndone(
+  change: InCompany,
+  { sku, wh, qty }: Goods,
+  record = '',
+  brought: readonly Part[] = [],
+) {
   if (qty < 0) {
     const newest = inFront((await leftOf(change, sku)).toReversed(), ({ origin }) => origin === record)
-    return (await takeFrom(change, newest, -qty)).filter(({ batch_no }) => batch_no)
+    return (await takeOut(change, newest, -qty, brought)).filter(({ batch_no }) => batch_no)
   }
   const { sql, session } = change
   const uses = await sql<{ id: number; origin: string; qty: number }>`
@@ -159,11 +183,12 @@ type Named = Omit<Goods, 'wh'> & { batch_no: string }
 export const nameBatch = async (change: InCompany, goods: Named) =>
   nameEach(change, goods, await meant(change, goods))
 
-/** What `noteUndone` has just put in front of the others belongs to its batch again. */
-export const nameReturned = async (change: InCompany, goods: Named) =>
-  nameEach(change, goods, (await leftOf(change, goods.sku)).filter(isReturned))
-
-const isReturned = ({ age, batch_no }: Left) => age < 0 && !batch_no
+/** What has just come back belongs to its batch again. */
+export async function nameReturned(change: InCompany, goods: Named) {
+  const unnamed = (await leftOf(change, goods.sku)).filter(({ batch_no }) => !batch_no)
+  const newest = unnamed.toSorted((a, b) => b.id - a.id)
+  return nameEach(change, goods, newest)
+}
 
 async function nameEach(change: InCompany, { sku, qty, batch_no }: Named, goods: readonly Left[]) {
   for (const part of await takeFrom(change, goods, qty)) await add(change, sku, { ...part, batch_no })

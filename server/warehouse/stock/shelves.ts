@@ -1,6 +1,5 @@
 /** Where the goods of a code lie: in the stores, or on a transfer between two of them. */
 import { round, sum } from '../../../api/money'
-import { rest } from '../../../api/purchasing/amounts'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
@@ -33,7 +32,7 @@ export const stored = async (reading: InCompany, rows: readonly StockRow[]) =>
  * After goods have changed their warehouse, the first of the `held` ones that it can't hold any more lie in the warehouse
  * `to`. Whoever asks moves each part before the next one.
  */
-export function* displaced<Each extends { wh: string; qty: number; kept?: number }>(
+export function* displaced<Each extends { wh: string; qty: number }>(
   held: readonly Each[],
   shelves: readonly Shelf[],
   to: string,
@@ -43,7 +42,7 @@ export function* displaced<Each extends { wh: string; qty: number; kept?: number
   for (const { wh, qty } of held) if (wh) fill(wh, qty)
   const shelf = shelves.find(({ wh }) => wh === to)
   for (const each of shelf ? held : []) {
-    const qty = Math.min(rest(each.qty, each.kept ?? 0), -(room.get(each.wh) ?? 0), room.get(to)!)
+    const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(to)!)
     if (qty <= 0) continue
     fill(each.wh, -qty)
     fill(to, qty)

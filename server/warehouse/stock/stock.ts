@@ -221,7 +221,7 @@ async function bookLine(
   const leaving = { wh, batch_no, qty: -converted, left, areThese }
   const bad = await keptLeave(change, kept, oldest ?? row, leaving, movement.no ?? '')
   const goods = { name: row.name, qty: converted, left, held: batches, usable, bad, stays }
-  return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
+  return { row, moved, converted, ...(await batchesFollow(change, line, goods, movement)) }
 }
 
 /**

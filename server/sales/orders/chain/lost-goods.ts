@@ -4,7 +4,6 @@ import { rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
-import { inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
@@ -14,7 +13,7 @@ import { papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
-import { inStockUnit } from '../../../warehouse/stock/units'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
 import { costOfGoods, workOnGoods } from './cost-share'
@@ -91,21 +90,27 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
   const [{ no, at }] = papers
   const back = await papersOf(change, `outside ${no}`, at.slice(0, 10), dayText())
   if (back) refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回 ${back[0].no}`)
-  await regain(change, no, date)
+  for (const paper of papers) await regain(change, no, date, paper)
 }
 
 /** Of the goods that have left by this paper, so many, or all, are their orders' again. What another one has paid comes back with all. */
-async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
-  let left = back?.qty ?? Infinity
+async function regain(
+  change: Booker,
+  no: string,
+  date: string,
+  { sku, unit, qty: back }: Record<'sku' | 'unit', string> & { qty: number },
+) {
+  let left = back
   for (const order of await CHAIN_ORDERS.open(change)) {
     let now: ChainOrder = order
     for (const item of order.items.keys())
       for (const lost of order.items[item]!.lostBy?.filter((each) => each.no === no) ?? []) {
         const line = now.items[item]!
-        const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
-        const qty = Math.min(lost.qty, most)
+        const goods = goodsOf(order, item, lost.qty)
+        const whole = goods.sku === sku && (await inStockUnitIfKnown(change, goods, { sku, unit }))
+        const qty = whole ? round(lost.qty * Math.min(1, left / whole), 6) : 0
         if (!qty) continue
-        left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
+        left = rest(left, whole || 0)
         const still = rest(lost.qty, qty)
         if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
         const lostBy = line.lostBy!.flatMap((each) =>
@@ -150,11 +155,17 @@ export const goodsOutside: Hears['handedOut'] = {
     const [paper] = await sql<Record<'cost' | 'qty', number>>`
       select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
     const paid = paper && round((paper.cost / paper.qty) * qty)
-    const movement = { as: 'hand', by, rel: lost.rel!, undo: `outside ${no}` } as const
+    const movement = {
+      as: 'hand',
+      by,
+      rel: `${no} ${lost.rel}`,
+      undo: `outside ${no}`,
+      back: no,
+    } as const
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
     const own = { ...change, entry: undefined }
     const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
-    await regain(change, no, dayText(), { qty, unit })
+    await regain(change, no, dayText(), { sku, qty, unit })
     return lines[0]!.row
   },
 }
