@@ -17,6 +17,7 @@ import { dayOf } from '../../base/twins'
 import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock/stock'
+import { isLacking } from '../../warehouse/stock/counted'
 import { stockAt } from '../../warehouse/stock/rows'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { overCredit } from './receivables/credit'
@@ -24,7 +25,7 @@ import { unbilledGoods } from './receivables/unbilled'
 import { linesServed, orderShipped } from './dispatch'
 import { goodsOf, toReplace } from './chain/store'
 import { madeFor } from './chain/made-for'
-import { addShipment, asMade, dropShipments } from './chain/goods'
+import { addShipment, asMade, dropShipments, findMissed } from './chain/goods'
 import { ORDERS } from './orders'
 import { repairedGoods, sendRepaired } from './returns'
 import { shipmentsWith } from './traced'
@@ -61,7 +62,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const { name, unit, qty: held } = (await stockAt(change, sku, whId)) ?? refuse('该仓库无此物料库存')
       const warehouse = await warehouseOf(change, whId)
       if (!holdsGoods(warehouse)) refuse('销售只能从成品仓出货')
-      if (qtyN > held) refuse(`库存不足：${name} 现有 ${held} ${unit}`)
+      if (await isLacking(change, { sku, wh: whId, qty: held }, qtyN))
+        refuse(`库存不足：${name} 现有 ${held} ${unit}`)
       const qty = body.qty.trim() || refuse('请填写发货数量')
       const customer = await customerOf(change, party)
       const cited = await citedOrder(change, customer, body.order)
@@ -135,6 +137,8 @@ type Sent = Omit<Shipment, 'no' | 'at' | 'amount'> &
 async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { sku, whId, wh, loc, qtyN: qty, unit, cus, order: cited } = shipment
   const order = cited && (await ORDERS.get(change, cited))
+  const chained = order && (await chainOrderOf(change, order))
+  const place = chained ? await findMissed(change, chained, [{ sku, unit, qty }], whId) : undefined
   const { name } = (await stockAt(change, sku, whId))!
   const parts = order ? await orderShipped(change, order, { sku, name, qty, unit }) : []
   const beyond = round(
@@ -173,6 +177,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     shipment: isShared ? undefined : no,
     serves: { kind: 'sale', no: cited || undefined, party: shipment.party },
     undo: isShared ? `delivery ${cited}` : `shipment ${no}`,
+    place,
   })
   await dropShipments(change, replaced)
   // Whether they correct an earlier day is known only now that the stock has asked.

@@ -17,6 +17,7 @@ import { timeOfId } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { countOn, dayOf, isSame } from '../../base/twins'
+import { heard } from '../../base/hears'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -194,15 +195,23 @@ export async function countFollows(change: Booker, place: number, moved: readonl
       const count = (await STOCK_COUNTS.get(change, no))!
       if (countedAt(count) < since) continue
       const { sku, wh } = line
-      const qty = await inStockUnit(change, line, (await stockAt(change, sku, wh))!)
-      await (id ? bookMissed : findLess)(change, count, { sku, wh, qty }, id)
+      const row = (await stockAt(change, sku, wh))!
+      const { unit } = row
+      const qty = await inStockUnit(change, line, row)
+      await (id ? bookMissed : findLess)(change, count, { sku, wh, unit, qty }, id)
       break
     }
   }
 }
 
-async function bookMissed(change: Booker, { no, by, at }: StockCount, line: StockLine, id: number) {
+async function bookMissed(
+  change: Booker,
+  { no, by, at }: StockCount,
+  line: StockLine & { unit: string },
+  id: number,
+) {
   const qty = -line.qty
+  const date = await dayInBooks(change, at)
   await bookStock({ ...change, entry: undefined }, [{ ...line, qty }], {
     as: 'count',
     no,
@@ -210,10 +219,13 @@ async function bookMissed(change: Booker, { no, by, at }: StockCount, line: Stoc
     kind: qty > 0 ? '盘盈' : '盘亏',
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
-    date: await dayInBooks(change, at),
+    date,
     // What was found is there first, so that as much less of it can be.
     place: qty > 0 ? placeBefore(id) : id,
   })
+  // They are nobody's loss.
+  if (qty > 0)
+    for (const listener of heard('goodsBack')) await listener(change, [{ ...line, no, at, qty }], date)
 }
 
 /** The supervisor decides about what is still too much or lacking. */

@@ -24,6 +24,7 @@ import type { Costing } from '../costs/document-costs'
 import { VENDORS } from '../masters/vendors'
 import { addDocument, documentNumber, undoableAs } from './document-log'
 import { bookStock, type Movement } from '../stock/stock'
+import { isLacking } from '../stock/counted'
 import { stockAt, stockRowOf } from '../stock/rows'
 import { moveBack, onUndo } from './undoing'
 import { handOut, takeBackGoods } from './wanted'
@@ -191,7 +192,11 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     if (from === typed) refuse('调拨源库位与目标库位不能相同')
   }
   const short = (left: number) => `${kind}数量超出现有库存\n当前 ${name} 仅 ${left} ${unit}`
-  if ((isMove || (order && leaves)) && qty > (held?.qty ?? 0)) refuse(short(held?.qty ?? 0))
+  const there = held?.qty ?? 0
+  const lacks = isMove
+    ? qty > there
+    : order && leaves && (await isLacking(change, { sku, wh, qty: there }, qty))
+  if (lacks) refuse(short(there))
   if (isMove && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
 
   const signed = `${name} ${comesIn ? '+' : '-'}${qty}${unit}`

@@ -51,16 +51,22 @@ export async function countsOf(reading: InCompany, goods: Goods, since: number) 
   return [...counts, ...waiting]
 }
 
+/** Whether so many can't have left that store. What a count has missed may have done so before it. */
+export const isLacking = async (reading: InCompany, row: Goods & { qty: number }, wanted: number) =>
+  wanted > row.qty && !(await countsOf(reading, row, 0)).some(({ more }) => more < 0)
+
 /**
  * Which of these goods have moved earlier than others, and in which place: all where a paper is entered anew. Where it comes late, a
  * count may have found its goods already, or missed them. Only who enters them knows, and is asked once.
  */
 export async function movedBefore(
   change: Booker,
-  lines: readonly StockLine[],
+  entered: readonly StockLine[],
   movement: Movement,
 ): Promise<{ place?: number; before: readonly StockLine[] }> {
   const { entry } = change
+  // Of those that `findMissed` has found, the count knows.
+  const lines = entered.filter(({ sku }) => !entry?.own.has(`${FOUND} ${sku}`))
   if (entry?.paper) return { place: entry.paper, before: lines }
   const since = firstIdAt(instantOf(`${monthBefore(thisMonth())}-01`))
   const found = []

@@ -7,8 +7,10 @@ import type { Caller } from '../../base/caller'
 import { notify } from '../../messaging/notices'
 import { holdersIn, seeingTo } from '../../org/people'
 import type { Booked, Booker, Movement } from './movement'
-import type { Papers } from '../costs/document-costs'
+import type { Paper } from '../costs/document-costs'
 import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
+
+type Back = Pick<Paper, 'no' | 'at' | 'sku' | 'qty' | 'unit'>
 
 declare module '../../base/hears' {
   interface Hears {
@@ -26,8 +28,8 @@ declare module '../../base/hears' {
         lines: readonly Booked[]
       },
     ): Promise<unknown>
-    /** The papers by which goods had left were a mistake. They lie in their store again, as on that day. */
-    goodsBack(change: Booker, papers: Papers, date: string): Promise<unknown>
+    /** So much hadn't left by these papers, or a count had missed it only because it had left before. */
+    goodsBack(change: Booker, papers: readonly [Back, ...Back[]], date: string): Promise<unknown>
     /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
     goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
   }

@@ -4,7 +4,7 @@ import type { BodyOf, DataOf } from '../../../../api/contract'
 import { round, sum, yuan } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
-import { deliveredWorth } from '../../../../api/sales/orders/rules'
+import { deliveredWorth, unsentOf } from '../../../../api/sales/orders/rules'
 import { amountsText } from '../../../kit/amounts'
 import { TRANSPORTING } from '../../../../api/warehouse/duties'
 import { button, ways, callout, note } from '../../../kit/page'
@@ -47,7 +47,9 @@ export async function deliverOrder(listed: ListedOrder, wh = ''): Promise<unknow
         const stores = new Set(own.flatMap((lot) => (lot.item === item && mayLeave(lot) ? lot.store : [])))
         const from = hasOthers ? `${[...stores].join('、')} ` : ''
         const label = `${product_name || product_code}（${from}可发 ${fmt(most)} ${unit}）`
-        return most ? [[item, field.number(label, { value: most, required: true, min: 0, max: most })]] : []
+        // What a count has missed may have left before it.
+        const limits = { min: 0, max: unsentOf(items[item]!) }
+        return most ? [[item, field.number(label, { value: most, required: true, ...limits })]] : []
       }),
     ),
   )

@@ -29,7 +29,7 @@ import { openOrders } from '../../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../../production/orders/team'
 import { bookStock } from '../../../warehouse/stock/stock'
 import { CUSTOMERS } from '../../customers/parties'
-import { addShipment, asMade, dropShipments } from './goods'
+import { addShipment, asMade, dropShipments, orderToSend } from './goods'
 import { ownGoods, partFor } from './goods-for'
 import { endStages, raiseReceivable } from '../receivables/bills'
 import { shareOfBill } from './cost-share'
@@ -54,7 +54,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
     },
     async run(change) {
       const { order_id, goods, close, confirmed, wh, anew } = change.body
-      const stored = await orderOf(change, order_id)
+      const { stored, place } = await orderToSend(change, order_id, goods)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
 
@@ -79,7 +79,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      await sendGoods(change, order, { movable, leaving }, cus)
+      await sendGoods(change, order, { movable, leaving, place }, cus)
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -180,7 +180,7 @@ export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
 async function sendGoods(
   change: Acting,
   order: ChainOrder,
-  { movable, leaving }: { movable: readonly Fitting[]; leaving: readonly number[] },
+  { movable, leaving, place }: { place?: number; movable: readonly Fitting[]; leaving: readonly number[] },
   cus: string,
 ) {
   const goods: Fitting[] = []
@@ -202,6 +202,7 @@ async function sendGoods(
     undo: `delivery ${order_no}`,
     rel: `销售发货 ${order_no} · ${cus}`,
     serves: { kind: 'sale', no: order_no, party, rest: true },
+    place,
   })
   await dropShipments(change, replaced)
   for (const [line, ordered] of items.entries()) {
