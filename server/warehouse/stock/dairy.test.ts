@@ -236,6 +236,26 @@ test('bread that was out to be sliced belongs to its batch again, and isn’t so
   await expect(post('/so/deliver', { order_id, wh, goods: [31] })).rejects.toThrow('只能发 30 个')
 })
 
+test('what came back from outside work, and is entered anew, counts on its own day', async () => {
+  const { post, postAnew, get } = await openCompany(app, 7157)
+  const item = { product_code: 'BR', product_name: '面包', unit: '个', qty: 50, price: 8 }
+  const head = { customer_id: 0, customer_name: '晨光', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items: [item] })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  const paper = { sku: 'BR', wh: 'WH-02', loc: '', by: '', rel: '切片' }
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40 })
+  const [{ no: order }] = await get('/wms/sent?sku=BR')
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 40, order })
+  const day = dayText()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 40 * DAY })
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  await postAnew('/wms/doc/book', { ...paper, kind: '入库', qty: 30, order })
+  const own = (await get('/wms/docs')).list.find(({ qty }: { qty: number }) => qty === 30)
+  expect(own.at.slice(0, 10)).toBe(day)
+})
+
 test('a wrong date is put right while other goods have no batch yet, also for what has been sold and comes back', async () => {
   const { post, get } = await openCompany(app, 7155)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5 }))

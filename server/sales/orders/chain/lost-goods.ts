@@ -6,6 +6,8 @@ import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
+import type { Acting } from '../../../base/lists'
+import { dayOf, type Entering } from '../../../base/twins'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
 import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { workOn } from '../../../production/orders/own-goods'
@@ -146,7 +148,7 @@ export const goodsOutside: Hears['handedOut'] = {
     )
   },
 
-  async takeBack(change, no, { sku, unit, qty, wh, loc, by }) {
+  async takeBack(change: Acting & Entering, no, { sku, unit, qty, wh, loc, by }) {
     const lost = (await CHAIN_ORDERS.open(change))
       .flatMap(({ items }) => items.flatMap(({ lostBy = [] }) => lostBy))
       .find((each) => each.no === no)
@@ -159,13 +161,15 @@ export const goodsOutside: Hears['handedOut'] = {
       as: 'hand',
       by,
       rel: `${no} ${lost.rel}`,
+      date: dayOf(change),
+      place: change.entry?.paper,
       undo: `outside ${no}`,
       back: no,
     } as const
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
     const own = { ...change, entry: undefined }
     const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
-    await regain(change, no, dayText(), { sku, qty, unit })
+    await regain(change, no, movement.date, { sku, qty, unit })
     return lines[0]!.row
   },
 }
