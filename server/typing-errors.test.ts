@@ -90,6 +90,15 @@ const KINDS: Record<
       return () => post('/sales/payment/undo', { no })
     }
   },
+  async 应收收款({ post, get }) {
+    const bill = { customer: `收款${dayText()}`, amount: 1e4, received: '', order_no: '', invoice_no: '' }
+    const { id } = await post('/ar/save', { ...bill, bill_date: dayText(), due_date: '' })
+    return async (send, amount) => {
+      await send('/ar/receive', { id, amount: `${amount}`, way: '银行转账', at: dayText() })
+      const [{ no }] = await get(`/ar/receipts?id=${id}`)
+      return () => post('/sales/payment/undo', { no })
+    }
+  },
   async 付款(plant, price) {
     const { post, get } = plant
     await (

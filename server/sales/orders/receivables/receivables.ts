@@ -10,7 +10,7 @@ import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { ById, Id, Saving } from '../../../../api/schemas'
 import { dayText, thisMonth } from '../../../../api/times'
-import { checkedDay } from '../../../base/days'
+import { checkedDay, chosenDay } from '../../../base/days'
 import { edited } from '../../../base/edits'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { limitOf } from '../../../base/input'
@@ -304,7 +304,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
       const { way = '银行转账' } = change.body
-      const at = checkedDay(change.body.at ?? '', '收款日期') || dayText()
+      const at = chosenDay(change, change.body.at ?? '', '收款日期')
       if (at > dayText()) refuse('收款日期不能晚于今天')
       const note = `应收收款 ${bill.order_no}`.trim()
       const { party, customer: cus } = bill
