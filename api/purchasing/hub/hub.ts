@@ -200,7 +200,7 @@ export const PrepaymentRefund = Adding(
     way: OneOf('退款方式', REFUND_WAYS),
   }),
 )
-export const ByRefund = Type.Object({ no: Filled('退款单') })
+export const ByPrepayment = Type.Object({ no: Filled('预付款') })
 
 export const Offset = Adding(
   AsItStands,
@@ -246,8 +246,8 @@ export interface HubApi {
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
   /** The supplier has paid back some of what no payment has drawn of it. */
   'POST /pur/prepay/refund': { body: Static<typeof PrepaymentRefund>; data: null }
-  /** That money never came, so a payment may draw on it again. */
-  'POST /pur/prepay/refund/undo': { body: Static<typeof ByRefund>; data: null }
+  /** That money never went out; or that of a refund never came, so a payment may draw on it again. */
+  'POST /pur/prepay/undo': { body: Static<typeof ByPrepayment>; data: null }
   'GET /pur/accounts': { data: Account[] }
   /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {

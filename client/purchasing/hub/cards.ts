@@ -29,7 +29,7 @@ import { barred } from '../texts'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, thumbnails } from './forms-and-figures'
-import { offsetForm, refundForm, takeBackRefund } from './prepayments'
+import { offsetForm, refundForm, takeBackPrepayment } from './prepayments'
 import { prepaidOf, showHub } from './records'
 
 export function orderCard(order: Order & Figures) {
@@ -224,10 +224,10 @@ export function prepaymentCard(prepayment: Prepayment) {
             button('供应商退款', () => refundForm(prepayment), 'small'),
           )
         : nothing,
-      prepayment.refunds
+      prepayment.refunds || (!used && paidAt)
         ? ifMay(
             PAYING,
-            button('撤回', () => takeBackRefund(prepayment), 'small'),
+            button('撤回', () => takeBackPrepayment(prepayment), 'small'),
           )
         : nothing,
     ],

@@ -87,11 +87,12 @@ export function refundForm(prepayment: Prepayment) {
   )
 }
 
-/** The refund was entered by mistake. */
-export async function takeBackRefund({ no, sup, amt }: Prepayment) {
-  if (await ask(`撤回 ${no}？\n用于登记有误、${sup} 并未退回 ${yuan(-amt)}：余额恢复，凭证同时冲回`))
-    await saved(apiPost('/pur/prepay/refund/undo', { no }), {
-      done: '已撤回供应商退款',
+/** It was entered by mistake. */
+export async function takeBackPrepayment({ no, sup, amt, refunds }: Prepayment) {
+  const why = refunds ? `${sup} 并未退回 ${yuan(-amt)}：余额恢复` : `并未付给 ${sup} ${yuan(amt)}`
+  if (await ask(`撤回 ${no}？\n用于登记有误、${why}，凭证同时冲回`))
+    await saved(apiPost('/pur/prepay/undo', { no }), {
+      done: `已撤回 ${no}`,
       next: () => showHub('预付款'),
     })
 }

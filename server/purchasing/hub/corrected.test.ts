@@ -260,10 +260,14 @@ test('accepted goods go back to their supplier, before and after they are paid f
   await expect(refund(61)).rejects.toThrow('60')
   await refund(60)
   const newest = async () => (await get('/lists/window?list=prepayments')).rows[0].no
-  await post('/pur/prepay/refund/undo', { no: await newest() })
-  await expect(post('/pur/prepay/refund/undo', { no: prepaid })).rejects.toThrow('只有供应商退款')
+  await post('/pur/prepay/undo', { no: await newest() })
+  await expect(post('/pur/prepay/undo', { no: prepaid })).rejects.toThrow('由退货转来')
   await refund(60)
   keep(month, { 1123: -160, 1001: 160 })
+  // What was paid ahead is typed wrongly, and taken back.
+  const ahead = { supId, po: '', amt: 5000, date: '', way: '银行转账', budgetItem: '', serial: '1', memo: '' }
+  await post('/pur/prepay/save', { ...ahead, proof: [PICTURE] })
+  await post('/pur/prepay/undo', { no: await newest() })
   await books.expectAlike()
   expect(await credit()).toBe(before - 100)
 })

@@ -7,7 +7,7 @@ import { cashOf, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { balanceOf, prepaidBalance, drawOn } from '../../../api/purchasing/hub/figures'
 import {
-  ByRefund,
+  ByPrepayment,
   type HubApi,
   NewPrepayment,
   PrepaymentRefund,
@@ -16,7 +16,7 @@ import {
 import type { Payment, Order, Prepayment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText, timeText } from '../../../api/times'
-import { checkedDay } from '../../base/days'
+import { chosenDay } from '../../base/days'
 import { audit, type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { keepPictures } from '../../base/files'
 import type { Acting, InCompany } from '../../base/lists'
@@ -69,7 +69,7 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
         supId,
         sup: name,
         po,
-        date: checkedDay(date, '付款日期') || dayText(),
+        date: chosenDay(change, date, '付款日期'),
         amt: round(amt),
         used: 0,
         way,
@@ -126,18 +126,21 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
     },
   },
 
-  'POST /pur/prepay/refund/undo': {
+  'POST /pur/prepay/undo': {
     right: PAYING,
-    body: ByRefund,
+    body: ByPrepayment,
     async run(change) {
-      const refund = await prepaymentOf(change, change.body.no)
-      const { no, refunds = refuse('只有供应商退款可以撤回'), amt, date, way, sup } = refund
-      const prepaid = await prepaymentOf(change, refunds)
-      await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
+      const mistake = await prepaymentOf(change, change.body.no)
+      const { no, refunds, amt, used, date, way, sup, paidAt } = mistake
+      if (refunds) {
+        const prepaid = await prepaymentOf(change, refunds)
+        await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
+      } else if (used || !paidAt) refuse('已冲抵、已退回或由退货转来的预付款不能撤回')
       await PREPAYMENTS.remove(change, no)
-      const head = { date: await dayInBooks(change, date), summary: `撤回供应商退款 ${no} ${sup}` }
-      await postPrepayment(change, { ...head, amount: -amt, way, party: payee(refund) })
-      await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`, { day: head.date })
+      const action = `撤回${refunds ? '供应商退款' : '预付款'}`
+      const head = { date: await dayInBooks(change, date), summary: `${action} ${no} ${sup}` }
+      await postPrepayment(change, { ...head, amount: -amt, way, party: payee(mistake) })
+      await audit(change, action, `${no} ${sup} ${yuan(Math.abs(amt))}`, { day: head.date })
     },
   },
 }
