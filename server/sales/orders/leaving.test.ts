@@ -400,6 +400,30 @@ test('whoever uses some of the expired goods of an order bears only these', asyn
   expect(await costs()).toEqual([900, 100])
 })
 
+test('who takes some of an order’s goods bears the work on these, and none of that on what has burnt', async () => {
+  const { post, get, sell } = await openDairy(7131)
+  const place = { mode: '计件', stdH: 0, speed: 0, speedUnit: '盒/小时', workMode: '人工', maxWorkers: 9 }
+  const output = { outKind: 'finished', outName: '酸奶', outSku: '', outQty: 1, outUnit: '盒', yield: 100 }
+  const ins = [{ sku: '', kind: '原料', name: '糖', qty: 1, unit: 'g', basis: 'batch' }]
+  const steps = [{ ...output, ...place, ins, name: '灌装', rate: 2 }]
+  const { code: rt } = await post('/route/save', { prod: '酸奶', base: 1, unit: '盒', steps })
+  const workOn = async (order_id: number) => {
+    await post('/so/to-wo', { order_id })
+    return (await get(`/so/detail?id=${order_id}`)).wos[0]
+  }
+  const { id: wo_id, wo_no: wo } = await workOn((await sell('酸奶', 60)).id)
+  await post('/proc/report', { rt, step: 1, qty: 60, wo, by: { id: 'u3', name: '李小满' } })
+  await post('/wo/finish', { wo_id, good_qty: 60, bad_qty: 0 })
+  const { sku } = (await get('/stock/list')).list.find((row: { name: string }) => row.name === '酸奶')
+  const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', by: '' }
+  await post('/wms/doc/book', { ...paper, qty: 20, rel: '报废' })
+  const cake = await workOn((await sell('蛋糕', 10)).id)
+  await post('/wms/doc/book', { ...paper, qty: 10, rel: '', order: cake.wo_no })
+  const { rows } = await get('/prod/wo/margins')
+  const costs = rows.map((row: { material: number; operations: number }) => row.material + row.operations)
+  expect(costs).toEqual([20, 100])
+})
+
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
   const { inside, post, get, sell } = await openDairy(7105)
   await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })

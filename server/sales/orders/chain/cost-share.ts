@@ -60,8 +60,9 @@ export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: 
 /** What the work on so much of a line has cost, which the order no longer bears. What has left it before took its own part along. */
 export async function workOnGoods(reading: InCompany, order: ChainOrder, item: number, qty: number) {
   const line = order.items[item]!
-  const { lostBy = [] } = line
-  let [left, cost] = [-sum(lostBy, (lost) => lost.qty), -sum(lostBy, ({ work = 0 }) => work)]
+  // What has burnt took none along.
+  const gone = (line.lostBy ?? []).filter(({ work }) => work !== undefined)
+  let [left, cost] = [-sum(gone, (lost) => lost.qty), -sum(gone, ({ work = 0 }) => work)]
   for (const workOrder of await workFor(reading, order)) {
     if ((workOrder.item ?? 0) !== item || !workOrder.done) continue
     left += workOrder.done * perPiece(line)
