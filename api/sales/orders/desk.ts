@@ -49,8 +49,8 @@ export interface Shipment extends OfCustomer {
   extra?: number
   /** How much of it each receivable that somebody has typed is for, by its id. */
   billed?: Partial<Record<number, number>>
-  /** What a receivable was lowered by for what came back of it, and on which day. */
-  credited?: { amount: number; day: string }
+  /** What a receivable was lowered by for what came back of it, on which day, and which. */
+  credited?: { amount: number; day: string; bill?: number }
 }
 
 export interface Payment extends OfCustomer {

@@ -263,13 +263,18 @@ export async function creditBack(change: Acting, bill: Bill, less: number) {
     if (!part) continue
     left = round(left - part)
     days.push(backAt)
-    await credit(change, shipment, part, backAt)
+    await credit(change, shipment, part, { day: backAt, bill: bill.id })
   }
   return days.sort().at(-1)
 }
 
 /** So much more of what came back of a shipment, and so of its order's line, needn't be paid. */
-export async function credit(change: InCompany, shipment: Shipment, more: number, day: string) {
+export async function credit(
+  change: InCompany,
+  shipment: Shipment,
+  more: number,
+  { day, bill }: Omit<NonNullable<Shipment['credited']>, 'amount'>,
+) {
   const { order: id, party, served, credited } = shipment
   const order = served && (await chainOrderOf(change, { id, party }))
   const line = order && order.items[served.line]!
@@ -277,7 +282,7 @@ export async function credit(change: InCompany, shipment: Shipment, more: number
   if (line)
     await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, refunded }) })
   const amount = round((credited?.amount ?? 0) + more)
-  return SHIPMENTS.put(change, { ...shipment, credited: amount ? { amount, day } : undefined })
+  return SHIPMENTS.put(change, { ...shipment, credited: amount ? { amount, day, bill } : undefined })
 }
 
 /** What the customer was billed for and has sent back of a shipment is worth so much. */
@@ -339,8 +344,9 @@ async function billAgain(change: Acting, shipment: Shipment, since?: string) {
   const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
   if (!order || amount <= 0) return 0
   const day = since ?? credited.day
-  const now = await credit(change, shipment, -amount, credited.day)
-  const bill = (await receivableRows(change, party)).find((each) => isFor(each)(shipment))
+  const now = await credit(change, shipment, -amount, credited)
+  const own = (await receivableRows(change, party)).filter((each) => isFor(each)(shipment))
+  const bill = own.find((each) => each.id === credited.bill) ?? own[0]
   if (bill) {
     await postSaleChange(change, bill, toCents(amount), day)
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)

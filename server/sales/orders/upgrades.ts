@@ -132,7 +132,7 @@ export const amountsOfRefunds: Upgrade = (change) =>
 /** Lines of orders say what needn't be paid of them, as it came back. */
 export const refundsOfLines: Upgrade = async (change) => {
   for (const { credited, ...shipment } of await SHIPMENTS.all(change))
-    if (credited) await credit(change, shipment, credited.amount, credited.day)
+    if (credited) await credit(change, shipment, credited.amount, credited)
 }
 
 /** Goods of a product that has a code lay under another one, which production had made up. They are planned with by the first. */

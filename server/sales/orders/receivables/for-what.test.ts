@@ -434,6 +434,16 @@ test('a retention of two deliveries is entered after them, whatever was mistyped
   await expectOwed([40], 360)
   await post('/ar/save', { ...mistyped, was: { amount: 40 }, now: { amount: 240 } })
   await expectOwed([240], 160)
+  // What is taken off the rest of a delivery for goods that hadn't come back after all is due there again.
+  const first = async () => (await bills()).find(({ amount }: any) => amount === 150)
+  const own = await first()
+  const [sent] = (await get('/wms/docs')).list[1].rel.match(/S-\d+/)
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent, qty: 1 }
+  await post('/wms/doc/book', paper)
+  await post('/ar/save', { id: own.id, was: { amount: 150 }, now: { amount: 50, difference: 'returned' } })
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await first()).toMatchObject({ id: own.id })
+  await expectOwed([240], 160)
   await post('/ar/del', { id })
   await expectOwed([], 400)
   expect(await books.faults()).not.toContain('应收账款')
