@@ -6,6 +6,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
+import { valueOf } from '../../warehouse/costs/values'
 import { stockAt } from '../../warehouse/stock/rows'
 import { CHAIN_WORK } from './records'
 
@@ -305,7 +306,7 @@ test.each([
 ])(
   'what was made for an order and is out to be painted stays its cost, and is the order’s again (%i, by %s)',
   async (company, way) => {
-    const { post, get, sell, lineOf } = await openDairy(company)
+    const { inside, post, get, sell, lineOf } = await openDairy(company)
     await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
     const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
     const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
@@ -343,6 +344,8 @@ test.each([
       await post('/wms/doc/book', { ...back, qty: 40 })
     }
     expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 100 }, [5000, 0]])
+    // Or whoever uses bought ones of that code would get them too cheaply.
+    expect(await inside((change) => valueOf(change, made.sku))).toMatchObject({ made: 100 })
   },
 )
 

@@ -133,6 +133,9 @@ async function regain(
   }
 }
 
+/** What was made for an order lies in the stock without a cost again. */
+const backAs = (cost?: number) => (cost ? 'hand' : 'made')
+
 /** Goods that went out to be worked on, as to be painted, come back to their order. */
 export const goodsOutside: Hears['handedOut'] = {
   async holding(reading, { sku }) {
@@ -158,7 +161,7 @@ export const goodsOutside: Hears['handedOut'] = {
       select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
     const paid = paper && round((paper.cost / paper.qty) * qty)
     const movement = {
-      as: 'hand',
+      as: backAs(paid),
       by,
       rel: `${no} ${lost.rel}`,
       date: dayOf(change),
@@ -176,7 +179,7 @@ export const goodsOutside: Hears['handedOut'] = {
 
 /** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
 export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
-  await moveBack(change, papers, { as: 'hand' })
+  await moveBack(change, papers, { as: backAs(papers[0].cost) })
   const isAgain = (lost: Lost) => lost.no === papers[0].no
   for (const order of await CHAIN_ORDERS.open(change)) {
     if (!order.items.some(({ lostBy }) => lostBy?.some(isAgain))) continue
