@@ -49,6 +49,12 @@ export const storeValue = (
   values (${session.company}, ${sku}, ${qty}, ${cents}, ${last}, ${made})
   on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last, made = excluded.made`
 
+/** So many of the goods in the stock are an order's again, which bears their cost. */
+export async function addMade(change: InCompany, sku: string, qty: number) {
+  const value = await valueOf(change, sku)
+  await storeValue(change, sku, { ...value, made: Math.min(value.qty, round(value.made + qty, 6)) })
+}
+
 /** Answers what the stock gained, in cents, and by which price. */
 export async function revalue(change: InCompany, sku: string, { qty, paid, price, reason, ...moved }: Moved) {
   const present = await valueOf(change, sku)

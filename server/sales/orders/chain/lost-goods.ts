@@ -12,6 +12,7 @@ import { notify, settleNoticesOf } from '../../../messaging/notices'
 import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { workOn } from '../../../production/orders/own-goods'
 import { papersOf } from '../../../warehouse/costs/document-costs'
+import { addMade } from '../../../warehouse/costs/values'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
@@ -103,6 +104,7 @@ async function regain(
   { sku, unit, qty: back }: Record<'sku' | 'unit', string> & { qty: number },
 ) {
   let left = back
+  let unpaid = 0
   for (const order of await CHAIN_ORDERS.open(change)) {
     let now: ChainOrder = order
     for (const item of order.items.keys())
@@ -112,6 +114,7 @@ async function regain(
         const whole = goods.sku === sku && (await inStockUnitIfKnown(change, goods, { sku, unit }))
         const qty = whole ? round(lost.qty * Math.min(1, left / whole), 6) : 0
         if (!qty) continue
+        if (lost.rel) unpaid += Math.min(left, whole || 0)
         left = rest(left, whole || 0)
         const still = rest(lost.qty, qty)
         if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
@@ -131,10 +134,13 @@ async function regain(
     await storeOrder(change, now)
     await settleNoticesOf(change, '订单', order.order_no)
   }
+  if (unpaid)
+    await addMade(
+      change,
+      sku,
+      await inStockUnit(change, { qty: unpaid, unit }, (await stockRowOf(change, sku))!),
+    )
 }
-
-/** What was made for an order lies in the stock without a cost again. */
-const backAs = (cost?: number) => (cost ? 'hand' : 'made')
 
 /** Goods that went out to be worked on, as to be painted, come back to their order. */
 export const goodsOutside: Hears['handedOut'] = {
@@ -161,7 +167,7 @@ export const goodsOutside: Hears['handedOut'] = {
       select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
     const paid = paper && round((paper.cost / paper.qty) * qty)
     const movement = {
-      as: backAs(paid),
+      as: 'hand',
       by,
       rel: `${no} ${lost.rel}`,
       date: dayOf(change),
@@ -179,7 +185,7 @@ export const goodsOutside: Hears['handedOut'] = {
 
 /** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
 export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
-  await moveBack(change, papers, { as: backAs(papers[0].cost) })
+  await moveBack(change, papers, { as: 'hand' })
   const isAgain = (lost: Lost) => lost.no === papers[0].no
   for (const order of await CHAIN_ORDERS.open(change)) {
     if (!order.items.some(({ lostBy }) => lostBy?.some(isAgain))) continue
