@@ -103,7 +103,9 @@ export async function askIfCorrected({ sql, session, entry }: Asking) {
   for (const { id, day, action, detail, paper } of mistakes) {
     const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
     const asked = { id: keyOf(id), question, same: '更正', again: true } as const
-    if (!(await isSame({ sql, session, entry }, asked))) continue
+    // Whoever names the day of a mistake that moved no goods corrects it.
+    const isNamed = entry.isChosen && entry.day === day && !paper
+    if (!isNamed && !(await isSame({ sql, session, entry }, asked))) continue
     Object.assign(entry, { day: entry.day ?? day, paper: paper ?? undefined })
     return sql`update audit_log set day = null where company = ${session.company} and id = ${id}`
   }
