@@ -34,6 +34,16 @@ async function openDairy(id: number) {
   return { ...company, party, shelve, sell, ship, lineOf, bills, shipments }
 }
 
+/** So much milk at ¥10 a kilogram is there, and a cup takes `each` of it. Answers the fields of a paper by hand. */
+async function stockMilk(post: Awaited<ReturnType<typeof openDairy>>['post'], qty: number, each: number) {
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: each, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  return paper
+}
+
 test('what an order wants from the store is offered in the store’s unit, less what was made for others', async () => {
   const { inside, post, get, party } = await openDairy(7109)
   const fresh = { name: '奶粉', unit: 'kg', cat: '成品' }
@@ -308,11 +318,7 @@ test.each([
   async (company, way) => {
     const { inside, post, get, sell, lineOf } = await openDairy(company)
     await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
-    const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
-    const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
-    await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 500 })
-    const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 5, loss_pct: 0 }
-    await post('/cost/bom/save', bill)
+    const paper = await stockMilk(post, 500, 5)
     const { id: order_id } = await sell('酸奶', 100)
     await post('/so/to-wo', { order_id })
     const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
@@ -353,11 +359,7 @@ test.each([
 async function openExpired(company: number) {
   const dairy = await openDairy(company)
   const { post, get, sell } = dairy
-  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
-  const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
-  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 200 })
-  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 1, loss_pct: 0 }
-  await post('/cost/bom/save', bill)
+  const paper = await stockMilk(post, 200, 1)
   const { id: order_id } = await sell('酸奶', 100)
   const deliver = (goods?: number[]) => post('/so/deliver', { order_id, goods })
   const make = async (good_qty: number) => {
