@@ -179,6 +179,10 @@ test('after all of the browser’s connections have died, a new screen opens, an
     }
   }
   die()
+  // What loads behind the screen can hold all connections that a browser opens.
+  await page.evaluate(() => {
+    for (let at = 0; at < 6; at++) fetch(`/factory/version.json?part${at}`).catch(() => {})
+  })
   await page.click('.chat .back')
   await page.click('#content .back')
   await page.click('.tile:has-text("会议中心")')

@@ -10,10 +10,10 @@ const CONNECTIONS = 6
 const DOUBTFUL = 12_000
 
 /**
- * Occupies the idle connections with small requests. The dead ones are closed, and the browser opens a new one. Answers
- * whether the back end can be reached.
+ * Occupies the idle connections with small requests until one of them is answered. The dead ones are closed, and the
+ * browser opens a new one.
  */
-export function renew(): Promise<boolean> {
+export async function renew() {
   const asked = Array.from({ length: CONNECTIONS }, (_, at) =>
     fetch(backend(`/factory/version.json?${at}`), {
       mode: 'no-cors',
@@ -21,21 +21,18 @@ export function renew(): Promise<boolean> {
       signal: AbortSignal.timeout(5000),
     }),
   )
-  // One answer is enough: its connection works.
-  return Promise.any(asked).then(
-    () => true,
-    () => false,
-  )
+  await Promise.any(asked).catch(() => {})
 }
 
 /**
- * Waits for what `load` asks for. If it takes long although the back end answers over a new connection, `giveUp` ends the
- * wait, and it is asked for once more.
+ * Waits for what `load` asks for. If it takes long, `giveUp` ends the wait, and it is asked for once more. That needs no
+ * answer over another connection: there is none where everything that hangs holds them all.
  */
 export async function overNewOne<T>(load: () => Promise<T>, giveUp: () => void): Promise<T> {
   const wait = { isOver: false, isGivenUp: false }
   const timer = setTimeout(async () => {
-    if (!(await renew()) || wait.isOver) return
+    await renew()
+    if (wait.isOver) return
     wait.isGivenUp = true
     giveUp()
   }, DOUBTFUL)
