@@ -1,5 +1,8 @@
 /** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
+import { ymdHM } from '../../kit/dates'
 import { toast } from '../../kit/page'
+import { randomId } from '../../kit/random'
+import { parseDue } from '../../meetings/video-meetings/due'
 import { keep, type KeptList } from '../../shell/storage/lists'
 
 export interface OwnReminder {
@@ -19,6 +22,10 @@ export interface OwnReminder {
 /** Newest first. */
 export const MEETING_REMINDERS = keep<OwnReminder>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
 export const APPROVAL_REMINDERS = keep<OwnReminder>('ly_apprtodo_v1', { key: 'id', cap: 200, personal: true })
+
+export function newReminder(given: Pick<OwnReminder, 'text' | 'owner' | 'when' | 'from'>): OwnReminder {
+  return { id: randomId(), ...given, due: parseDue(given.when), at: ymdHM(), done: false }
+}
 
 export function toggleReminder(list: KeptList<OwnReminder>, { id }: OwnReminder) {
   const reminder = list.now({ id })

@@ -132,6 +132,27 @@ test('an approver changes a field, names the next people and mentions somebody i
   await expect.element(page.getByLabelText('实际报价')).toHaveValue('58000')
 })
 
+test('an approver who decides later finds the document among their reminders, once', async () => {
+  enter({ user: 2 })
+  answer({
+    'GET /approval/doc': doc,
+    'GET /approval/people': { all: [], next: [] },
+    'GET /todo/board': refusal(''),
+  })
+  openPage({ ...screens, vTodo: () => import('../../../workbench/todos/todos') })
+  for (const [limit, said] of [
+    ['3天内', '已加入待办（后天）'],
+    ['今天', '该审批已在待办中'],
+  ]) {
+    await show('vDocDetail', 'Q-1')
+    await page.getByRole('button', { name: '加入待办' }).click()
+    await page.getByRole('button', { name: limit! }).click()
+    await expect.element(page.getByText(said!)).toBeVisible()
+  }
+  await show('vTodo')
+  expect(shown()).toMatch(/1项未完成.*报价审批·吴晓燕（Q-1）审批负责.*｜后天｜来自「审批Q-1」/)
+})
+
 test('who has paid a document’s money reads whether the books have it', () => {
   expect(bookingOf({ type: '费用报销' })).toBe('')
   // Wages are booked when their payslips are paid. By hand, they would be there twice.

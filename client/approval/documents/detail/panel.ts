@@ -33,6 +33,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { here, redraw, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { loadDocument, me, outcome, toWaiting } from './document'
+import { decideLater } from './for-later'
 import { addSigner, transfer } from './hand-over'
 import { askPayProof, bookingOf } from './payout'
 import { signaturePad } from '../../../kit/signature'
@@ -144,6 +145,7 @@ export function decisionPanel(
           asksOpinion ? link('@ 提醒某人', mention) : nothing,
           node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn)),
           mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing,
+          link('📌 加入待办', () => decideLater(opened)),
           note(asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'),
         ),
         sign.view(),
