@@ -1,10 +1,11 @@
 /** A fire at night, in a company in which each recommended role is held by one person. */
 import { afterEach, expect, test, vi } from 'vitest'
-import { dayText, shortTime } from '../../../api/times'
+import { DAY, dayText, shortTime } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openFactory, OWNER } from '../../testing/factory'
 import { DOOR, GATEWAY_KEY } from '../../testing/park'
 import { employeesOf } from '../../org/employees'
+import { ON_DUTY } from '../../production/floor/records'
 
 const app = await shareTestApp()
 const COMPANY = 493
@@ -53,6 +54,10 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   const officer = (await inside(({ sql }) => employeesOf(sql, COMPANY))).find(({ name }) => name === '会计')!
   const tagged = { was: { tags: officer.tags }, now: { tags: ['安全员'] } }
   await by(OWNER, 'POST /hr/emp/save', { no: officer.no, ...tagged })
+
+  // The worker went home days ago, and never checked out at the step.
+  const duty = { key: 'RTS-1 u1', code: 'RTS-1', mode: '专职', dev: 'D', ts: Date.now() - DAY } as const
+  await inside((change) => ON_DUTY.put(change, { ...duty, worker: `u${idOf('操作工')}`, name: '操作工' }))
 
   at('19:50')
   for (const who of ['仓管员', '质检员']) await by(who, 'POST /att/punch', { coord: '', out: false })

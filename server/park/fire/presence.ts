@@ -8,7 +8,7 @@ import { punchedNow } from '../../hr/attendance/hours'
 import { employeesOf } from '../../org/employees'
 import { ON_DUTY } from '../../production/floor/records'
 
-/** No shift is longer. Whoever went in earlier has left by a door that doesn't tell. */
+/** No shift is longer. Whoever came earlier has left by a door that doesn't tell, or never checked out at their step. */
 const LONGEST_STAY = 14 * HOUR
 
 export interface Presence {
@@ -28,7 +28,11 @@ export async function presenceOf(reading: InCompany): Promise<Presence> {
     sql<Outsider>`select name, org, in_time from visitors where company = ${session.company} and demo = 0
       and status in ${states(WHEREABOUTS, 'inside')} order by id`,
   ])
-  const atSteps = new Set(duties.map(({ worker, name }) => userOf({ id: worker, name }) ?? worker))
+  const atSteps = new Set(
+    duties
+      .filter(({ ts }) => ts > Date.now() - LONGEST_STAY)
+      .map(({ worker, name }) => userOf({ id: worker, name }) ?? worker),
+  )
   const entered = new Set(holders.map(({ emp }) => emp))
   const staff = employees.filter(
     ({ no, userId }) => atSteps.has(userId ?? `e${no}`) || (punched.get(no) ?? entered.has(no)),
