@@ -1,7 +1,11 @@
 /** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
+import { nothing } from 'lit-html'
+import { dayText, daysBetween } from '../../../api/times'
+import type { TodoBoard } from '../../../api/workbench/todos'
 import { ymdHM } from '../../kit/dates'
 import { toast } from '../../kit/page'
 import { randomId } from '../../kit/random'
+import { tag } from '../../kit/records'
 import { parseDue } from '../../meetings/video-meetings/due'
 import { keep, type KeptList } from '../../shell/storage/lists'
 
@@ -40,3 +44,24 @@ export function deleteReminder(list: KeptList<OwnReminder>, { id }: OwnReminder)
   list.splice(list.indexOf(reminder), 1)
   if (list.save() === 'kept') toast('已删除')
 }
+
+/** The words in which a deadline was given, such as 明天, say less each day. */
+export function dueTag({ due, done }: OwnReminder) {
+  if (!due || done) return nothing
+  const days = daysBetween(dayText(), dayText(0, due))
+  if (days < 0) return tag(`逾期 ${-days} 天`, 'red')
+  return days > 1 ? tag(`剩 ${days} 天`, 'blue') : tag(days ? '明天到期' : '今天到期', 'amber')
+}
+
+/** An approval that was decided, here or elsewhere, needs no reminder. */
+export function forgetDecided({ groups }: TodoBoard) {
+  const { items = [], count = 0 } = groups.find(({ type }) => type === 'appr') ?? {}
+  if (items.length < count) return
+  const waiting = new Set(items.map((item) => 'no' in item && fromApproval(item.no)))
+  const left = APPROVAL_REMINDERS.filter(({ from }) => waiting.has(from))
+  if (left.length === APPROVAL_REMINDERS.length) return
+  APPROVAL_REMINDERS.splice(0, Infinity, ...left)
+  APPROVAL_REMINDERS.save()
+}
+
+export const fromApproval = (no: string | number) => `审批 ${no}`

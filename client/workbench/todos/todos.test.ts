@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { DAY } from '../../../api/times'
 import type { TodoBoard } from '../../../api/workbench/todos'
-import { drawScreen, goBack, show } from '../../shell/routing/routing'
+import { drawScreen, goBack, redraw, show } from '../../shell/routing/routing'
 import { enter, openPage } from '../../testing/page'
 import { itemText } from './kinds'
 import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './own-reminders'
@@ -21,6 +22,17 @@ const BOARD: TodoBoard = {
     },
     { type: 'alarm', icon: '🚨', name: '告警', title: '', sub: '烟感一离线', count: 1, items: [] },
   ],
+}
+
+const REMINDER: OwnReminder = {
+  id: '',
+  text: '',
+  owner: '岚峪',
+  when: '周五',
+  due: null,
+  from: '例会',
+  at: '',
+  done: false,
 }
 
 let answer: (board: TodoBoard) => Promise<void>
@@ -102,17 +114,37 @@ test('a board that arrives after the user has left draws nothing', async () => {
   expect(shown().trim()).toBe('我的')
 })
 
-test('reminders are ticked and deleted while the board still loads, and belong to one person', async () => {
-  const reminder = (id: string, done: boolean): OwnReminder => ({
-    id,
-    text: `事项 ${id}`,
-    owner: '岚峪',
-    when: '周五',
-    due: null,
-    from: '例会',
-    at: '',
-    done,
+test('a reminder tells how near its day is, and one of an approval goes when that is decided', async () => {
+  const days = [-2, 0, 1, 5]
+  APPROVAL_REMINDERS.push(
+    ...days.map((day) => ({
+      ...REMINDER,
+      id: `${day}`,
+      text: `第${day}天`,
+      from: `审批 L-${day}`,
+      due: Date.now() + day * DAY,
+    })),
+  )
+  const appr = (left: number[], count: number) => ({
+    ...BOARD.groups[1]!,
+    type: 'appr' as const,
+    count,
+    items: left.map((day) => ({ type: '请假', by: '李工', no: `L-${day}` })),
   })
+  void show('vTodo')
+  await expect.poll(shown).toContain('加载中…')
+  expect(shown()).toMatch(/第-2天审批逾期 2 天.*第0天审批今天到期.*第1天审批明天到期.*第5天审批剩 5 天/)
+  // The board names only the first of nine.
+  await answer({ total: 9, groups: [appr([0], 9)] })
+  expect(APPROVAL_REMINDERS).toHaveLength(4)
+  void redraw()
+  await answer({ total: 1, groups: [appr([1], 1)] })
+  expect(APPROVAL_REMINDERS.map(({ text }) => text)).toEqual(['第1天'])
+  expect(shown()).toContain('1 项未完成')
+})
+
+test('reminders are ticked and deleted while the board still loads, and belong to one person', async () => {
+  const reminder = (id: string, done: boolean) => ({ ...REMINDER, id, text: `事项 ${id}`, done })
   MEETING_REMINDERS.push(...Array.from({ length: 10 }, (_, at) => reminder(`m${at}`, at > 6)))
   MEETING_REMINDERS.save()
   void show('vTodo')

@@ -15,6 +15,8 @@ import { colourOf, itemText, openItem, openKind } from './kinds'
 import {
   APPROVAL_REMINDERS,
   deleteReminder,
+  dueTag,
+  forgetDecided,
   MEETING_REMINDERS,
   type OwnReminder,
   toggleReminder,
@@ -48,7 +50,10 @@ export function vTodo() {
       ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))
-      if (reply.ok) paintCount('todo', reply.data.total)
+      if (reply.ok) {
+        paintCount('todo', reply.data.total)
+        forgetDecided(reply.data)
+      }
       return reply
     },
     content(data, { draw }) {
@@ -164,19 +169,15 @@ function ownReminders(redraw: () => void) {
   )
 }
 
-function reminderRow(
-  { text, owner, when, from, done }: OwnReminder,
-  kind: string,
-  toggle: () => void,
-  remove: () => void,
-) {
+function reminderRow(reminder: OwnReminder, kind: string, toggle: () => void, remove: () => void) {
+  const { text, owner, when, from, done } = reminder
   const about = [owner && `负责 ${owner}`, when, from && `来自「${from}」`].filter(Boolean).join(' ｜ ')
   return html`<div class="row reminder ${done ? 'done' : ''}">
     <button class="tick" role="checkbox" aria-checked=${done} aria-label=${text} @click=${toggle}>
       ${done ? '✓' : ''}
     </button>
     <div class="main">
-      <b><span>${text}</span>${tag(kind, kind === '审批' ? 'amber' : 'blue')}</b>
+      <b><span>${text}</span>${tag(kind, kind === '审批' ? 'amber' : 'blue')}${dueTag(reminder)}</b>
       <p>${about}</p>
     </div>
     <button class="icon" aria-label="删除：${text}" @click=${remove}>✕</button>

@@ -150,7 +150,7 @@ test('an approver who decides later finds the document among their reminders, on
     await expect.element(page.getByText(said!)).toBeVisible()
   }
   await show('vTodo')
-  expect(shown()).toMatch(/1项未完成.*报价审批·吴晓燕（Q-1）审批负责.*｜后天｜来自「审批Q-1」/)
+  expect(shown()).toMatch(/1项未完成.*报价审批·吴晓燕（Q-1）审批剩2天负责.*｜后天｜来自「审批Q-1」/)
 })
 
 test('who has paid a document’s money reads whether the books have it', () => {
