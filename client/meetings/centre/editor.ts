@@ -199,7 +199,7 @@ function sessionForm(
       mform: field.select('会议形式', FORMS, { value: session?.mform ?? 'offline', required: true }),
       booking_id: field.select<number>('关联会议室预约（可选）', [[0, '不关联（手动填地点）'], ...offered], {
         value: session?.booking_id ?? 0,
-        required: true,
+        none: false,
         when: isNot('online'),
       }),
       location: field.text('参会地点', {

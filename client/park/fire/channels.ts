@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { FireChannels } from '../../../api/park/fire'
 import { editOf } from '../../../api/edits'
+import { Editor } from '../../kit/edits'
 import { button, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -39,22 +40,27 @@ export async function setChannels() {
   })
 
   /** One robot is in use at a time; the other, and one that is switched off, keeps its address. */
-  const edit = () =>
-    entries.edit<FireChannels>(({ inApp, targets, byRobot, channel = 'dingtalk', webhook_url }) => ({
+  function settings(): FireChannels {
+    const { inApp, targets, byRobot, channel = 'dingtalk', webhook_url } = entries.draft
+    return {
       ...stored,
       app: flag(inApp),
       targets,
       dingtalk: 0,
       wecom: 0,
       ...(byRobot && webhook_url && { [channel]: 1, [`${channel}_url`]: webhook_url }),
-    }))
+    }
+  }
+  const edits = new Editor()
 
-  /** A test also stores the robot as switched on. */
+  /** A test also stores the robot as switched on. Whoever then saves without its tick switches it off again. */
   async function fireNotifyTest() {
     const { channel = 'dingtalk', webhook_url } = entries.draft
     if (!webhook_url) return toast('请先填写 Webhook 地址', false)
     const robot: Partial<FireChannels> = { [channel]: 1, [`${channel}_url`]: webhook_url }
-    void settled(apiPost('/park/fire/notify/save', editOf(stored, robot)))
+    void settled(apiPost('/park/fire/notify/save', editOf(stored, robot))).then(
+      ({ ok }) => ok && Object.assign(stored, robot),
+    )
     await saved(apiPost('/park/fire/notify/test', { channel, webhook_url }), {
       done: '测试消息已发送，请查看群',
       stays: true,
@@ -65,7 +71,8 @@ export async function setChannels() {
     html`<p class="note">火警触发时把告警主动推送到人/群，避免漏看。</p>`,
     entries.view(
       '保存通知配置',
-      () => saved(apiPost('/park/fire/notify/save', edit()), { done: '通知配置已保存' }),
+      () =>
+        saved(apiPost('/park/fire/notify/save', edits.edit(stored, settings())), { done: '通知配置已保存' }),
       { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
     ),
     html`<p class="note">

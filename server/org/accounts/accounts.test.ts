@@ -135,6 +135,8 @@ describe('an application from the sign-in card', () => {
     expect(asked).toMatchObject({ r: '中层', dept: '未分部门' })
     const { data } = await app.call('GET /notice/list', { token: owner })
     expect(data!.list[0]).toMatchObject({ title: '📝 新账号待审核', content: 'hopeful（新人）申请中层 角色' })
+    const [entry] = (await app.call('GET /audit/list', { token: owner })).data!
+    expect(entry).toMatchObject({ action: '注册账号', detail: 'hopeful（新人）申请中层' })
 
     expect((await login('hopeful', 'secret1')).ok).toBe(false)
     const approve = (token: string) => app.call('POST /account/approve', { token, body: { id: asked.id } })

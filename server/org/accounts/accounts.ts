@@ -182,12 +182,14 @@ export const accounts: Endpoints<AccountsApi> = {
             ${Date.now()})
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号的注册申请正在等待审核')
+        const asked = `${account}（${name}）申请${text}`
         await logOrg(sql, { company, name }, '员工', '注册账号', name, `${account} 申请${text}`)
+        await audit({ sql, session: { company, user: 0, name } }, '注册账号', asked)
         await notifyThoseWho(
           { sql, session: { company } },
           RUNS_COMPANY,
           '📝 新账号待审核',
-          `${account}（${name}）申请${text} 角色`,
+          `${asked} 角色`,
           '账号',
           id,
         )
