@@ -88,8 +88,6 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
 
   // Three of a hundred come back before they are paid for. Whoever sells, inspects or bills hears of it from the store.
   const first = await deliver(100)
-  const typed = { id: (await bill(first)).id, was: { received: 0 }, now: { received: 1000 } }
-  await expect(post('/ar/save', typed)).rejects.toThrow('登记回款')
   const { sku } = (await get('/stock/list')).list.find(({ name }: { name: string }) => name === '泵轴')
   const [shipment] = await get(`/wms/sent?sku=${sku}`)
   expect(shipment).toMatchObject({ order: first, whose: '江北泵业', qty: 100, unit: '件' })

@@ -209,7 +209,8 @@ test.each(['typed first', 'typed afterwards'])(
     expect(await one()).toMatchObject({ ok: true })
     const asked = await other({ twins: {} })
     expect(asked.msg).toMatch(/已.+¥1,\d{3}.+是同一笔吗？/)
-    expect(await other({ twins: { [asked.twin!.id]: 'same' } })).toMatchObject({ ok: true })
+    const same = await other({ twins: { [asked.twin!.id]: 'same' } })
+    expect(same).toMatchObject(order === 'typed first' ? { msg: '已经登记过，没有重复登记' } : { ok: true })
     const back = async () =>
       (await first.must('GET /sales/customer-names')).find((each: { id: string }) => each.id === party)!.back
     expect(await back()).toBe(amount)

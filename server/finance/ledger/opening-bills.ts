@@ -24,8 +24,8 @@ export async function unbilledDebts(reading: InCompany) {
   )
   const add = (name: string, cents: number) =>
     unbilled.set(foldedName(name), (unbilled.get(foldedName(name)) ?? 0) + cents)
-  for (const { party, customer, amount, received, receipted } of await unbookedBills(reading))
-    add((await CUSTOMERS.get(reading, party))?.name ?? customer, amount - received + receipted)
+  for (const { party, customer, amount } of await unbookedBills(reading))
+    add((await CUSTOMERS.get(reading, party))?.name ?? customer, amount)
   for (const { cus, cents } of await settledBefore(reading)) add(cus, -cents)
   return unbilled
 }

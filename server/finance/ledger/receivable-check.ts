@@ -1,12 +1,12 @@
 /** Whether the books hold what customers owe by their bills. Where they don't, a voucher is proposed. */
 import { type Finding, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
-import { BANK, LOSS, RECEIVABLE, RECEIVED_AHEAD, SALES } from '../../../api/finance/ledger/subjects'
+import { LOSS, RECEIVABLE, RECEIVED_AHEAD, SALES } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { receivableRows, unbookedBills } from '../../sales/orders/receivables/bill-rows'
+import { unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { owedInAll } from '../../sales/orders/receivables/owed'
 import { balancesOf, dayInBooks } from './balances'
 import { unbilledOpenings } from './opening-bills'
@@ -19,7 +19,7 @@ async function receivables(reading: InCompany): Promise<Finding> {
   const { sold: owed } = await owedInAll(reading)
   const booked = toYuan((await balancesOf(reading, thisMonth())).get(RECEIVABLE)!.end)
   const typed = await unbookedBills(reading)
-  const unbooked = sum(typed, ({ amount, received, receipted }) => amount - received + receipted)
+  const unbooked = sum(typed, ({ amount }) => amount)
   const opened = toCents(owed) - unbooked < toCents(booked) ? await unbilledOpenings(reading) : []
   if (opened.length) {
     const debts = opened.map(({ who, missing }) => `${who} ${toYuan(missing).toFixed(2)}`).join('、')
@@ -52,21 +52,10 @@ async function proposed(
     const [summary, from] = lost > 0 ? (['收回坏账', LOSS] as const) : (['补记应收', SALES] as const)
     return { vdate, summary: `${summary} ${name}`, items: movedTo(RECEIVABLE, from, amount) }
   }
-  const from = await whatLowered(reading, { party, name }, -missing)
-  return { vdate, summary: `冲减应收 ${name}`, items: movedTo(from, RECEIVABLE, amount) }
-}
-
-/** The account that bears what a customer owes less: an advance, money that somebody has typed as received, or the sale. */
-async function whatLowered(
-  reading: InCompany,
-  { party, name }: Pick<Difference, 'party' | 'name'>,
-  cents: number,
-) {
-  // Opening balances may hold an advance without a name.
+  // What the customer owes less was paid ahead, or not sold. Opening balances may hold an advance without a name.
   const advances = [...(await balancesByParty(reading, RECEIVED_AHEAD)).values()]
   const ofOthers = advances.filter((each) => foldedName(each.name) !== foldedName(name))
   const { end } = (await balancesOf(reading, thisMonth())).get(RECEIVED_AHEAD)!
-  if (sum(ofOthers, (each) => each.end) - end >= cents) return RECEIVED_AHEAD
-  const own = (await receivableRows(reading, party)).filter(({ customer }) => party || customer === name)
-  return sum(own, ({ received, receipted }) => received - receipted) >= cents ? BANK : SALES
+  const from = sum(ofOthers, (each) => each.end) - end >= -missing ? RECEIVED_AHEAD : SALES
+  return { vdate, summary: `冲减应收 ${name}`, items: movedTo(from, RECEIVABLE, amount) }
 }

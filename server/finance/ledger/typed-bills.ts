@@ -1,5 +1,5 @@
 /** A delivery's bill is booked with its sale. One that somebody has typed is booked by an accountant, who says so. */
-import { BANK, LOSS, RECEIVABLE, SALES } from '../../../api/finance/ledger/subjects'
+import { LOSS, RECEIVABLE, SALES } from '../../../api/finance/ledger/subjects'
 import { roundedYuan, sum, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
@@ -15,8 +15,7 @@ import { postVoucher } from './vouchers'
 export async function bookTypedBills(change: Acting) {
   const bills = await unbookedBills(change)
   if (!bills.length) refuse('手工登记的应收都已记账')
-  for (const { id, party, customer, amount, received, receipted, bill_date } of bills) {
-    const paid = received - receipted
+  for (const { id, party, customer, amount, bill_date } of bills) {
     const voucher = await postVoucher(change, {
       source: 'sale',
       key: saleKey(id),
@@ -25,8 +24,7 @@ export async function bookTypedBills(change: Acting) {
       party: { id: party, name: customer },
       names: { bill: id },
       lines: [
-        { code: RECEIVABLE, debit: amount - paid },
-        { code: BANK, debit: paid },
+        { code: RECEIVABLE, debit: amount },
         { code: SALES, credit: amount },
       ],
     })

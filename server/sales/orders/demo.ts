@@ -84,8 +84,8 @@ export async function demoReceivables({ sql }: Change) {
       [0.6, 3 * rid],
     ] as const) {
       await sql`insert into receivables
-        (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
-        values (${DEMO_COMPANY}, ${newId()}, ${party}, ${name}, ${toCents(cusDue(customer) * share)}, 0, 0,
+        (company, id, party, customer, amount, received, order_no, invoice_no, bill_date, due_date)
+        values (${DEMO_COMPANY}, ${newId()}, ${party}, ${name}, ${toCents(cusDue(customer) * share)}, 0,
           ${`A${dayText(-age - 10).replaceAll('-', '')}01`}, '', ${dayText(-age)}, ${dayText(daysOfTerm(term) - age)})`
     }
   }

@@ -35,6 +35,7 @@ import {
   billsOfShipments,
   billsOfShipmentsAlone,
   codesOfMadeGoods,
+  paymentsOfTypedMoney,
   refundsOfLines,
   vouchersOfBills,
 } from './upgrades'
@@ -60,6 +61,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     billsOfPayments,
     billsOfShipments,
     vouchersOfBills,
+    paymentsOfTypedMoney,
     billsOfLosses,
     codesOfMadeGoods,
     billsOfShipmentsAlone,

@@ -5,7 +5,7 @@ import { postVoucher } from '../../finance/ledger/vouchers'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { billOf, replaceBill } from './receivables/bill-rows'
-import { billsOfLosses, billsOfOrdersInHand } from './upgrades'
+import { billsOfLosses, billsOfOrdersInHand, paymentsOfTypedMoney } from './upgrades'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -70,4 +70,30 @@ test('what had been typed for an order in hand is booked by its delivery, and it
   expect((await get('/ar/list')).list.map(({ bal }: any) => bal)).toEqual([700, 0])
   keep(months[0], { 1122: 700, 2203: 300, 6001: -1000 })
   await books.expectAlike()
+})
+
+test('what had been typed as received before the upgrade is a payment, which the books have once', async () => {
+  const books = await openBooks(app, 7922)
+  const { get, post, keep, months, inside } = books
+  await books.customer('南山水泵')
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: dayText() }
+  const bill = async (amount: number) =>
+    (await post('/ar/save', { customer: '南山水泵', amount, ...texts })).id as number
+  // Of the first one, a voucher has booked the sale alone, and of the third one nobody has booked anything.
+  const typed = [await bill(500), await bill(300), await bill(200)]
+  const [sale] = typed
+  await inside(({ sql }) => sql`update receivables set received = 20000, typed = 20000 where company = 7922`)
+  await books.voucher('1122', '6001', 500, '应收 南山水泵')
+  await inside(async ({ sql }) => {
+    const [{ id }] = (await sql<{
+      id: number
+    }>`select max(id) as id from fin_vouchers where company = 7922`) as [{ id: number }]
+    await sql`update receivables set voucher = ${id} where company = 7922 and id = ${sale!}`
+  })
+  await app.database.change((change) => paymentsOfTypedMoney({ ...change, session: { company: 7922 } }))
+  expect(await get(`/ar/receipts?id=${sale}`)).toMatchObject([{ amount: 200 }])
+  await post('/ar/book')
+  keep(months[0], { 1002: 400, 1122: 400, 6001: -800 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
 })

@@ -2,17 +2,20 @@
 import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
 import type { Payment, Shipment } from '../../../api/sales/orders/desk'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { unbilledDebts } from '../../finance/ledger/opening-bills'
+import { postReceipt, receiptKey } from '../../finance/ledger/receipt-vouchers'
+import { OPENED } from '../../finance/ledger/typed-bills'
 import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './receivables/bill-rows'
 import { changeBill } from './receivables/bills'
-import { writeOff } from './receivables/receipts'
+import { newNumber, partyOf, writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
@@ -21,8 +24,8 @@ import { credit } from './returns'
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
 export const billsOfPayments: Upgrade = async (change) => {
   const { sql, session } = change
-  const paid = await sql<Bill>`select * from receivables
-    where company = ${session.company} and receipted > 0 order by bill_date, id`
+  const paid = await sql<Bill>`select *, received - typed as received from receivables
+    where company = ${session.company} and received > typed order by bill_date, id`
   const bills = groupBy(paid, ({ party, customer }) => party || customer)
   const payments: (Payment & { recovered?: number })[] = await PAYMENTS.all(change)
   const refunds = groupBy(payments, ({ refunds: no }) => no)
@@ -32,9 +35,9 @@ export const billsOfPayments: Upgrade = async (change) => {
     const settled: Payment['settled'] = {}
     const own = bills.get(party || cus) ?? []
     for (const bill of [...own.filter(({ id }) => id === meant), ...own]) {
-      const part = Math.max(0, Math.min(left, bill.receipted))
+      const part = Math.max(0, Math.min(left, bill.received))
       settled[bill.id] = (settled[bill.id] ?? 0) + part || undefined
-      bill.receipted -= part
+      bill.received -= part
       left -= part
     }
     await PAYMENTS.put(change, { ...payment, settled })
@@ -51,6 +54,35 @@ export const vouchersOfBills: Upgrade = async ({ sql, session }) => {
             and (who = customer or line.party = receivables.party and line.party <> '')
           or source_key like 'receivable ' || receivables.id || ' %')), 0)
     where company = ${session.company} and typed_by <> ''`
+}
+
+/** Money that was typed on a bill is a payment for it. The books have it where they hold no more than is still owed. */
+export const paymentsOfTypedMoney: Upgrade = async (change) => {
+  const { sql, session } = change
+  // Nobody was asked to book these.
+  await sql`update receivables set voucher = ${OPENED} where company = ${session.company}
+    and typed = amount and voucher = 0 and unsold is null`
+  const bills = await sql<Bill & { typed: number }>`select * from receivables
+    where company = ${session.company} and typed > 0 order by id`
+  const unbilled = bills.length ? await unbilledDebts(change) : new Map<string, number>()
+  for (const { id, party, customer: cus, typed, typed_by: by, bill_date, order_no } of bills) {
+    const no = await newNumber(change)
+    const paid = {
+      party,
+      cus,
+      at: bill_date || dayText(),
+      way: '银行转账',
+      note: `应收收款 ${order_no}`.trim(),
+    }
+    const settled = { [id]: typed }
+    await PAYMENTS.put(change, { ...paid, no, by, amount: toYuan(typed), advance: 0, bill: id, settled })
+    const who = foldedName((await CUSTOMERS.get(change, party))?.name ?? cus)
+    const owed = unbilled.get(who) ?? 0
+    const amount = toYuan(Math.max(0, Math.min(typed, owed)))
+    unbilled.set(who, owed - toCents(amount))
+    const head = { key: receiptKey(no), summary: `收款 ${no} ${cus}`, party: partyOf(paid) }
+    await postReceipt(change, { ...head, amount, advance: 0, way: paid.way, date: paid.at })
+  }
 }
 
 /** Bills that a voucher by hand has written off were still collected. What the books lack of them is settled by it, the newest first. */

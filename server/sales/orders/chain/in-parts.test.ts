@@ -225,7 +225,7 @@ test('what a mistaken delivery was paid with goes back to that payment, and not 
   expect(rows.map(({ advance }: { advance: number }) => advance).toSorted()).toEqual([0, 0, 70])
 })
 
-test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
+test('a typed bill is booked whole, and what is typed on it as received is a payment, before and after that', async () => {
   const books = await openBooks(app, 7340)
   const { post, get, keep, months } = books
   await books.customer('山下酒店')
@@ -235,18 +235,20 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
   const receive = (was: number, now: number) =>
     post('/ar/save', { id, was: { received: was }, now: { received: now } })
   await receive(500, 1000)
-  async function bookProposed() {
-    const { items } = await get('/fin/health')
-    const { voucher } = items.find(({ name }: { name: string }) => name === '应收账款')
-    await post('/fin/voucher', { period: months[0], attach: 0, ...voucher })
-  }
   expect(await post('/ar/book')).toEqual({ booked: 1 })
   keep(months[0], { 1002: 1000, 1122: 4000, 6001: -5000 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
-  await expect(receive(1000, 2000)).rejects.toThrow('请点「收款」')
+  await receive(1000, 2000)
+  keep(months[0], { 1002: 1000, 1122: -1000 })
+  await books.expectAlike()
+  expect(await get(`/ar/receipts?id=${id}`)).toMatchObject([
+    { amount: 1000 },
+    { amount: 500 },
+    { amount: 500 },
+  ])
 
-  // Where somebody has booked the whole sale by hand, only the money is missing.
+  // Somebody may also book the sale by hand.
   await post('/ar/save', { customer: '北岸旅馆', amount: 3000, received: 300, ...texts })
   const items = [
     { code: '1122', debit: 3000, credit: 0 },
@@ -254,7 +256,6 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
   ]
   const sale = { period: months[0], vdate: `${months[0]}-03`, attach: 0, summary: '应收 北岸旅馆', items }
   await post('/fin/voucher', { ...sale, twins: { [`typed ${inn}`]: 'same' } })
-  await bookProposed()
   keep(months[0], { 1002: 300, 1122: 2700, 6001: -3000 })
   await books.expectAlike()
 })

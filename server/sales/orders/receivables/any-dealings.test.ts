@@ -204,7 +204,7 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
         ],
         // Each bill has just the money that payments say it has taken.
         taken: owed
-          .map(({ id, receipted }) => [id, receipted - sum(paid, ({ settled }) => settled?.[id] ?? 0)])
+          .map(({ id, received }) => [id, received - sum(paid, ({ settled }) => settled?.[id] ?? 0)])
           .filter(([, rest]) => rest),
         idle: paid.filter(({ advance: free, party, goesBack, note }) => {
           const isKept = ordered.some(

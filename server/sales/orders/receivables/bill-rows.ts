@@ -35,14 +35,19 @@ export const receivableTables = [
   drop index receivables_open;
   create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
     where received < amount`,
+  // What was typed on a bill as received is a payment like any other: an upgrade enters it.
+  `alter table receivables add column typed bigint not null default 0;
+  update receivables set typed = received - receipted;
+  alter table receivables drop column receipted;
+  alter table receivables drop column paid_by;
+  alter table receivables drop column paid_at;
+  alter table receivables drop column paid_cents`,
 ]
 
 /** A row of the table. Amounts are cents. */
 export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
   /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
   party: string
-  /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
-  receipted: number
   /** Who typed it; empty for the bill of a delivery. */
   typed_by: string
   typed_by_id: number
@@ -50,19 +55,16 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
   voucher: number
   /** So much of what deliveries book is for goods of its order that are still to leave. Null for what somebody typed beside them. */
   unsold: number | null
-  /** The last amount that somebody typed as received. */
-  paid_by: string
-  paid_at: string
-  paid_cents: number
 }
 
 /** Nobody has paid anything of it yet, and nobody has typed it unless the fields say so. */
 export function newBill(fields: Partial<Bill>): Bill {
   const unnamed = { party: '', customer: '', order_no: '', invoice_no: '', bill_date: '', due_date: '' }
-  const untyped = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
-  const unpaid = { amount: 0, received: 0, receipted: 0, voucher: 0, unsold: null }
-  return { id: newId(), ...unpaid, ...unnamed, ...untyped, ...fields }
+  const unpaid = { amount: 0, received: 0, typed_by: '', typed_by_id: 0, voucher: 0, unsold: null }
+  return { id: newId(), ...unpaid, ...unnamed, ...fields }
 }
+
+export const openCents = ({ amount, received }: Pick<Bill, 'amount' | 'received'>) => amount - received
 
 /** What of a bill is for goods that have left. */
 export const soldCents = ({ amount, unsold }: Bill) => amount - (unsold ?? 0)
@@ -81,20 +83,15 @@ export async function replaceBill(change: InCompany, before: Bill | undefined, a
   if (before) await sql`delete from receivables where company = ${session.company} and id = ${before.id}`
   if (after)
     await sql`insert into receivables
-      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
-        typed_by, typed_by_id, voucher, unsold, paid_by, paid_at, paid_cents)
+      (company, id, party, customer, amount, received, order_no, invoice_no, bill_date, due_date,
+        typed_by, typed_by_id, voucher, unsold)
       values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
-        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
-        ${after.typed_by}, ${after.typed_by_id}, ${after.voucher}, ${after.unsold}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
+        ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
+        ${after.typed_by}, ${after.typed_by_id}, ${after.voucher}, ${after.unsold})`
   if (after?.order_no && after.received === after.amount) await endReminders(change, after)
   for (const party of new Set([before?.party, after?.party])) {
-    if (!party) continue
-    const grown = (of: (bill: Bill) => number) =>
-      toYuan((after?.party === party ? of(after) : 0) - (before?.party === party ? of(before) : 0))
-    await addToTotals(change, party, {
-      due: grown(({ amount, received }) => amount - received),
-      back: grown(({ received, receipted }) => received - receipted),
-    })
+    const due = (bill?: Bill) => (bill && bill.party === party ? openCents(bill) : 0)
+    if (party) await addToTotals(change, party, { due: toYuan(due(after) - due(before)) })
   }
 }
 
@@ -129,8 +126,7 @@ export const billsOfOrder = (
 export async function unbookedBills(reading: InCompany) {
   const { sql, session } = reading
   return sql<Bill>`select * from receivables where company = ${session.company} and unsold is null and voucher = 0
-    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount
-    order by bill_date, id`
+    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} order by bill_date, id`
 }
 
 export const billLabel = ({ customer, order_no, amount }: Bill) =>

@@ -2,13 +2,15 @@
  * Bills and payments come by themselves from deliveries and receipts, and can also be typed into the editor of
  * receivables. Here it is found out whether two entries are the same event, whichever came first.
  */
-import { roundedYuan, toCents, toYuan } from '../../../../api/money'
-import type { Payment } from '../../../../api/sales/orders/desk'
+import { roundedYuan, toYuan } from '../../../../api/money'
 import { DAY, dayText, shortDay } from '../../../../api/times'
 import { timeOfId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
 import { type Entry, isSame } from '../../../base/twins'
+import { receiptKey } from '../../../finance/ledger/receipt-vouchers'
 import { READ } from '../../../finance/ledger/requests'
+import { twinKey } from '../../../finance/ledger/twins'
+import { voucherOf } from '../../../finance/ledger/vouchers'
 import { type Bill, billsOfOrder, replaceBill, soldCents } from './bill-rows'
 import { PAYMENTS } from '../records'
 import { sentFor } from './unbilled'
@@ -67,36 +69,18 @@ export async function askWhetherShared(change: Entering, before: Bill, after: Bi
   return (await isSame(change, { id: `stage ${before.id}`, ...asked, again: true })) ? less : 0
 }
 
-/** A bill's typed 已收, in cents, if it is a payment that somebody has entered already; else 0. */
-export async function enteredAsPayment(change: Entering, { party, customer }: Bill, typed: number) {
-  const since = dayText(-NEAR)
-  const payments = typed > 0 ? await PAYMENTS.all(change, { of: party }) : []
+/** Whether the money that somebody types on a bill is a payment that a colleague has entered already. */
+export async function isEntered(change: Entering, { party, customer }: Bill, amount: number) {
+  const payments = await PAYMENTS.all(change, { of: party })
   const alike = payments.findLast(
-    ({ amount, at, cus }) => toCents(amount) === typed && at >= since && (party || cus === customer),
+    (each) => each.amount === amount && each.at >= dayText(-NEAR) && (party || each.cus === customer),
   )
-  if (!alike) return 0
-  const { no, by, amount, at } = alike
+  const voucher = alike && (await voucherOf(change, receiptKey(alike.no)))
+  if (!voucher) return false
+  const { no, by, at } = alike
   const question = `${by} 已登记过 ${customer} 的回款 ${roundedYuan(amount)}（${no}，${shortDay(at)}）。填的「已收」是同一笔吗？`
-  return (await isSame(change, { id: `payment ${no}`, question, same: '同一笔' })) ? typed : 0
-}
-
-/** The bill on which somebody has typed this payment as received, with the cents that are to be taken off it. */
-export async function typedAsReceived(
-  change: Entering,
-  { party, cus, amount }: Pick<Payment, 'party' | 'cus' | 'amount'>,
-) {
-  const { sql, session } = change
-  const cents = toCents(amount)
-  const [bill] = await sql<Bill>`select * from receivables
-    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${cus})
-      and received - receipted >= ${cents} and paid_cents = ${cents} and paid_at >= ${dayText(-NEAR)}
-    order by id desc limit 1`
-  if (!bill) return undefined
-  const question = `${bill.paid_by} 已在${label(bill)}上填「已收」${roundedYuan(amount)}（${shortDay(bill.paid_at)}）。是同一笔吗？`
-  const id = `received ${bill.id} ${bill.paid_at}`
-  return (await isSame(change, { id, question, same: '同一笔', right: READ }))
-    ? { ...bill, received: bill.received - cents, paid_cents: 0 }
-    : undefined
+  // The books would ask about the same voucher.
+  return isSame(change, { id: twinKey(voucher.id), question, same: '同一笔' })
 }
 
 /**

@@ -73,7 +73,7 @@ async function payInStages(change: InCompany, { id }: Pick<Bill, 'id'>) {
     if (sold) await changeBill(change, stage, after, sale?.day)
   }
   const rest = { ...bill, amount: left }
-  if (left < bill.amount) await changeBill(change, bill, left ? rest : undefined, sale?.day)
+  if (left < bill.amount) await changeBill(change, bill, rest, sale?.day)
   return rest
 }
 
@@ -99,9 +99,8 @@ export async function endStages(change: Acting, order: Pick<Bill, 'party' | 'ord
     left -= less
     const sold = soldCents(stage)
     const beyond = { ...stage, amount: unsold - less, unsold: null, voucher: 0 }
-    await lowerTo(change, stage, sold ? { ...stage, amount: sold, unsold: 0 } : beyond)
-    if (sold && beyond.amount)
-      await changeBill(change, undefined, { ...beyond, id: newId(), received: 0, receipted: 0 })
+    await changeBill(change, stage, sold ? { ...stage, amount: sold, unsold: 0 } : beyond)
+    if (sold && beyond.amount) await changeBill(change, undefined, { ...beyond, id: newId(), received: 0 })
   }
 }
 
@@ -179,18 +178,8 @@ export async function lowerBills(
     await postDifference(change, bill, -less, day)
     const voucher = less < soldCents(bill) ? bill.voucher : 0
     const after = stays ? { unsold: (bill.unsold ?? 0) + less, voucher } : { amount: bill.amount - less }
-    await lowerTo(change, bill, { ...bill, ...after }, day)
+    await changeBill(change, bill, { ...bill, ...after }, day)
   }
-}
-
-/** Changes a bill, or deletes it with the last of its amount. */
-function lowerTo(change: Acting, before: Bill, after: Bill, day?: string) {
-  const typed = before.received - before.receipted
-  if (typed > after.amount)
-    refuse(
-      `${before.order_no} 的应收里直接填了已收${change.session.seesPrices ? ` ${roundedYuan(toYuan(typed))}` : '金额'}，请财务先改回`,
-    )
-  return changeBill(change, before, after.amount ? after : undefined, day)
 }
 
 /** The voucher that books the sale of a bill. */
@@ -206,21 +195,21 @@ export const dayOfSale = async (reading: InCompany, bill: Pick<Bill, 'id' | 'vou
   dayInBooks(reading, (await saleOf(reading, bill))?.day ?? (bill.bill_date || dayText()))
 
 /**
- * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, is lower by now, or turns out to
+ * Adds or changes a bill, or deletes it with the last of its amount. What its customer has paid for a bill that is deleted, is lower by now, or turns out to
  * be somebody else's, settles that customer's other bills. `day` is that of the mistake that is corrected.
  */
 export async function changeBill(
   change: InCompany,
   before: Bill | undefined,
-  after: Bill | undefined,
+  changed: Bill | undefined,
   day?: string,
 ) {
-  const typed = after ? after.received - after.receipted : 0
+  const after = changed?.amount ? changed : undefined
   const isTheirs = after && (!before?.party || before.party === after.party)
-  const paid = isTheirs ? Math.min((before ?? after).receipted, after.amount - typed) : 0
+  const received = isTheirs ? Math.min((before ?? after).received, after.amount) : 0
   const since = day ?? (before ? dayText() : billedOn(after!))
-  if (before) await loseLess(change, before, before.receipted - paid, since)
-  await replaceBill(change, before, after && { ...after, received: typed + paid, receipted: paid })
+  if (before) await loseLess(change, before, before.received - received, since)
+  await replaceBill(change, before, after && { ...after, received })
   const payers = new Map([before, after].flatMap((bill) => (bill ? [[bill.party, bill.customer]] : [])))
   for (const [party = '', cus = ''] of payers) await payBills(change, { party, cus }, since, before)
 }

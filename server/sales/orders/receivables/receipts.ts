@@ -12,7 +12,6 @@ import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draf
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
-import { typedAsReceived } from './bill-twins'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { names, payBills, wouldSettle } from './settling'
@@ -24,10 +23,8 @@ export async function bookPayment(
   own?: Bill,
 ) {
   const { party, cus, amount, way, at: date } = received
-  const typed = await typedAsReceived(change, received)
-  if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const no = await newNumber(change)
-  const entered = { ...received, no, by: change.session.name, advance: amount, bill: (typed ?? own)?.id }
+  const entered = { ...received, no, by: change.session.name, advance: amount, bill: own?.id }
   const recovered = entered.bill ? 0 : toYuan(await recoveredBy(change, entered))
   const isLoss = !isPaid(received)
   if (isLoss) await lose(change, entered)
@@ -223,4 +220,4 @@ export async function loseLess(change: InCompany, { id, party }: Bill, cents: nu
 }
 
 const payBill = (change: InCompany, bill: Bill, cents: number) =>
-  replaceBill(change, bill, { ...bill, received: bill.received + cents, receipted: bill.receipted + cents })
+  replaceBill(change, bill, { ...bill, received: bill.received + cents })

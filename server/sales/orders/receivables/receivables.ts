@@ -5,6 +5,7 @@ import { groupBy } from '../../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import { exceeds } from '../../../../api/purchasing/amounts'
 import type { Customer } from '../../../../api/sales/customers/parties'
+import type { Payment } from '../../../../api/sales/orders/desk'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/sales/orders/receivables'
 import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
@@ -21,7 +22,7 @@ import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
-import { askWhetherBilled, askWhetherShared, enteredAsPayment } from './bill-twins'
+import { askWhetherBilled, askWhetherShared, isEntered } from './bill-twins'
 import { type Bill, billOf, newBill, receivablesOf, shownBill, soldCents, billLabel } from './bill-rows'
 import {
   billWithRest,
@@ -34,6 +35,7 @@ import {
 } from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
+import { billedOn } from './settling'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { billGoods, sentFor } from './unbilled'
@@ -129,18 +131,32 @@ async function checkReceived(
   before: Bill | undefined,
   { amount, received }: Pick<Bill, 'amount' | 'received'>,
 ) {
-  if (before && received < before.receipted) {
+  if (before && received < before.received) {
     const [last] = await receiptsOf(change, before)
-    const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
-    refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
+    refuse(
+      `已收不能小于已登记的收款（${roundedYuan(toYuan(before.received))}）。登记有误时，请在「收款记录」里撤销 ${last?.no}`,
+    )
   }
-  const isBooked = before && (await saleOf(change, before))
-  // Typed here, the money would be missing in the books, which hold the debt.
-  if (isBooked && received > before.received)
-    refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
-  const isFreed = before && (isBooked || before.unsold) && received === before.received
-  const kept = isFreed ? received - before.receipted : received
-  if (kept > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+  const isFreed = received === before?.received && (before.unsold || (await saleOf(change, before)))
+  if (received > amount && !isFreed) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+}
+
+/** What somebody types on a bill as received is a payment for it, as far as no other one has settled that by now. */
+async function receiveTyped(change: Acting, before: Bill | undefined, { id }: Bill, received: number) {
+  if (received <= (before?.received ?? 0)) return
+  const bill = await billOf(change, id)
+  const amount = toYuan(received - bill.received)
+  if (amount <= 0 || (await isEntered(change, bill, amount))) return
+  await receive(change, bill, { amount, at: before ? dayText() : billedOn(bill) || dayText() })
+}
+
+async function receive(
+  change: Acting,
+  bill: Bill,
+  { way = '银行转账', ...paid }: Pick<Payment, 'amount' | 'at'> & Partial<Pick<Payment, 'way'>>,
+) {
+  const { party, customer: cus, order_no } = bill
+  await bookPayment(change, { party, cus, ...paid, way, note: `应收收款 ${order_no}`.trim() }, bill)
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -233,7 +249,6 @@ export const receivables: Endpoints<ReceivablesApi> = {
         party: party?.id ?? '',
         customer: party?.name ?? customer,
         amount,
-        received,
         order_no: typed.order_no.trim(),
         invoice_no: typed.invoice_no.trim(),
         bill_date: checkedDay(typed.bill_date, '开单日'),
@@ -242,10 +257,6 @@ export const receivables: Endpoints<ReceivablesApi> = {
       bill.unsold = await unsoldOf(change, bill, typed.sent, before)
       const sent = before ? undefined : await askWhetherBilled(change, bill)
       if (sent) Object.assign(bill, { order_no: sent.order_no, unsold: amount })
-      const paid_cents = received - (before?.received ?? 0)
-      bill.received -= await enteredAsPayment(change, bill, paid_cents)
-      if (bill.received !== before?.received)
-        Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       const isBack = before && (await toldBack(change, before))
       const { difference: why = isBack ? 'returned' : 'billed' } = typed
       const less = before && why === 'billed' ? await askWhetherShared(change, before, bill) : 0
@@ -257,10 +268,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (sent || less < 0) await takeUpStage(change, sent ?? bill)
       const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
       if (bill.typed_by && isForOthers) await billGoods(change, bill, typed.sent)
+      await receiveTyped(change, before, bill, received)
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
-        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(Math.min(bill.received, amount)))}`,
+        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(Math.min(received, amount)))}`,
       )
       return { id: bill.id, vno: voucher?.vno, invoiced: voucher && (await invoicedTooMuch(change, bill)) }
     },
@@ -274,7 +286,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const sale = soldCents(bill) && bill.unsold !== null ? await saleOf(change, bill) : undefined
-      const isBack = sale && bill.received === bill.receipted && (await isAllBack(change, bill))
+      const isBack = sale && (await isAllBack(change, bill))
       if (sale && !isBack && !bill.typed_by)
         refuse(
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请点「收款」，收款账户选「${WRITTEN_OFF}」；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
@@ -303,12 +315,9 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!bal) refuse('这笔应收已结清')
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
-      const { way = '银行转账' } = change.body
       const at = chosenDay(change, change.body.at ?? '', '收款日期')
       if (at > dayText()) refuse('收款日期不能晚于今天')
-      const note = `应收收款 ${bill.order_no}`.trim()
-      const { party, customer: cus } = bill
-      await bookPayment(change, { party, cus, amount, at, way, note }, bill)
+      await receive(change, bill, { amount, at, way: change.body.way })
       return { status: amount === bal ? 2 : 1 }
     },
   },

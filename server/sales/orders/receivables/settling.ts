@@ -7,7 +7,7 @@ import type { InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { postNewAdvance, postUsedAdvance } from '../../../finance/ledger/receipt-vouchers'
 import { CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
-import { type Bill, openReceivables, receivableRows, replaceBill, soldCents } from './bill-rows'
+import { type Bill, openCents, openReceivables, receivableRows, replaceBill, soldCents } from './bill-rows'
 
 type Payer = Pick<Payment, 'party' | 'cus'>
 
@@ -38,13 +38,13 @@ export async function payBills(
     return advance || anew.length ? purseOf(payment, anew, bills, orders) : []
   })
   // What pays a bill pays for goods that have left first, and for the others it is an advance in the books.
-  const sold = new Map([...bills].map(([id, bill]) => [id, Math.max(0, soldCents(bill) - bill.receipted)]))
+  const sold = new Map([...bills].map(([id, bill]) => [id, Math.max(0, soldCents(bill) - bill.received)]))
   const sales = await salesOf(change, party)
   shareOut(purses, [...bills.values()])
 
   for (const bill of before) {
     const after = bills.get(bill.id)!
-    if (after.receipted !== bill.receipted) await replaceBill(change, bill, after)
+    if (after.received !== bill.received) await replaceBill(change, bill, after)
   }
   let atOnce = 0
   for (const { payment, left, kept, settled, dayFor } of purses) {
@@ -103,7 +103,7 @@ function purseOf(
     left += cents
     delete settled[+id]
     const bill = bills.get(+id)
-    if (bill) receive(bill, -Math.min(cents, bill.receipted))
+    if (bill) bill.received -= Math.min(cents, bill.received)
   }
   const isMeant = ({ id, order_no }: Bill) => id === payment.bill || names(note, order_no)
   const meant = [...bills.values()].filter(isMeant)
@@ -129,7 +129,7 @@ function shareOut(purses: readonly Purse[], all: readonly Bill[]) {
     if (!part) return
     own.left -= part
     own.settled[bill.id] = (own.settled[bill.id] ?? 0) + part
-    receive(bill, part)
+    bill.received += part
   }
   for (const own of purses) for (const bill of own.meant) if (bill.id === own.payment.bill) pay(own, bill)
   const days = new Set([...all.map(billedOn), ...purses.map(({ payment }) => payment.at)])
@@ -139,11 +139,6 @@ function shareOut(purses: readonly Purse[], all: readonly Bill[]) {
       for (const bill of own.waits ? own.meant : [...own.meant, ...due])
         if (own.dayFor(bill) <= day) pay(own, bill)
   }
-}
-
-function receive(bill: Bill, cents: number) {
-  bill.received += cents
-  bill.receipted += cents
 }
 
 /** Whether the text names the order by its whole number. One or two digits may be anything, such as the month in 12月货款. */
@@ -173,8 +168,6 @@ export async function wouldSettle(reading: InCompany, payment: Payment) {
   shareOut([own], open)
   return own
 }
-
-const openCents = ({ amount, received }: Bill) => amount - received
 
 export const billedOn = ({ bill_date }: Bill) => (bill_date < dayText() ? bill_date : dayText())
 const latest = (...days: string[]) => days.toSorted().at(-1)!
