@@ -56,7 +56,11 @@ function orderRow(order: ListedOrder) {
         button('去生产', dispatched ? to('vWorkOrders') : showWork, lookOf('work')),
       ready && sells && button('发货', () => deliverOrder(order), 'small main'),
       !ready && unbilled && sells && button('结算', () => billSent(id), 'small main'),
-      !ready && missing.length > 0 && may('erp.edit') && button('发货', () => shipFromStock(order), 'small'),
+      !!open &&
+        !ready &&
+        missing.length > 0 &&
+        may('erp.edit') &&
+        button('发货', () => shipFromStock(order), 'small'),
       !!open && sells && button('结单', () => closeOrder(order), 'small'),
       back.length > 0 && sells && button('补发', () => replaceGoods(order), 'small'),
     ],
