@@ -1,9 +1,10 @@
 /** "多人会议": up to six colleagues talk in a room that they find by its code. Each is connected to every other. */
 import { html } from 'lit-html'
 import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
-import { button, card, panel, toast } from '../../kit/page'
+import { button, card, note, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
+import { section } from '../../kit/form'
 import { capture, stopTracks } from '../../kit/media'
 import { kpi, kpis, row, rows, tintedIcon } from '../../kit/records'
 import { Timers } from '../../kit/timers'
@@ -30,27 +31,26 @@ export function vMeetHome() {
   ]
   drawPage(
     { back: ['返回', () => show('vChatList')], title: '多人会议' },
-    panel(
-      html`<div class="form">
-        <p class="note">最多 6 人同时语音，无需加好友</p>
-        ${button('＋ 发起新会议', createRoom, 'main')}
-        <form class="search-line" @submit=${join}>
-          <input
-            class="search"
-            name="code"
-            maxlength="8"
-            placeholder="输入房间号加入"
-            aria-label="房间号"
-            autocomplete="off"
-            autocapitalize="characters"
-          />
-          <button class="btn">加入</button>
-        </form>
-      </div>`,
+    section(
+      '',
+      note('最多 6 人同时语音，无需加好友'),
+      button('＋ 发起新会议', createRoom, 'main'),
+      html`<form class="search-line" @submit=${join}>
+        <input
+          class="search"
+          name="code"
+          maxlength="8"
+          placeholder="输入房间号加入"
+          aria-label="房间号"
+          autocomplete="off"
+          autocapitalize="characters"
+        />
+        <button class="btn">加入</button>
+      </form>`,
     ),
     card(
       '使用说明',
-      steps.map((step, at) => html`<p class="note">${at + 1}. ${step}</p>`),
+      steps.map((step, at) => note(`${at + 1}. ${step}`)),
     ),
   )
 }

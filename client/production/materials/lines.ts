@@ -6,16 +6,17 @@ import { button, panel } from '../../kit/page'
 import type { Line } from '../../../api/production/structure/lines'
 import { field, form, section } from '../../kit/form'
 import { apiGet } from '../../shell/requests/rest'
-import { begunBy, state } from '../../shell/session/user'
+import { begunBy } from '../../shell/session/user'
 import { drawPage, show, to } from '../../shell/routing/routing'
 import { noLines } from '../structure/layout'
 import { toMes } from './figures-and-marks'
+import { MAPPED } from './records'
 
 /** Every line with what its steps use. */
 export const loadFedLines = () => apiGet('/mat/lines')
 
 /** The given line, else the one last shown, else the first. */
-export function chosenLine(lines: readonly FedLine[], id = state.mapLine) {
+export function chosenLine(lines: readonly FedLine[], id = MAPPED.line) {
   return id ? lines.find(({ line }) => line.id === id) : lines[0]
 }
 
@@ -33,14 +34,16 @@ export const wayToSteps = ({ id }: Line) =>
 export const wayToInputs = (line: Line) =>
   line.steps.length ? button('工艺路线', to('vRouting'), 'small main') : wayToSteps(line)
 
-export const shiftHours = () => state.shiftHours ?? SHIFT_HOURS
+/** As the user has set them. */
+let hoursSet = SHIFT_HOURS
+export const shiftHours = () => hoursSet
 
 /** The field for the length of the shift. */
 export function shiftField(changed: () => void) {
   const shift = form(
     { hours: field.number('本班开机时长（小时）', { value: shiftHours() }) },
     ({ hours = 0 }) => {
-      state.shiftHours = hours > 0 ? hours : SHIFT_HOURS
+      hoursSet = hours > 0 ? hours : SHIFT_HOURS
       changed()
     },
   )

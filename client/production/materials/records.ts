@@ -4,17 +4,8 @@ import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/requests/mirrors'
 
-declare module '../../shell/session/user' {
-  interface State {
-    /** The id of the line that the map and its screens show. */
-    mapLine?: string
-    /** The hours of a shift, as the user has set them. */
-    shiftHours?: number
-    /** The good and the selling price on the cost card. */
-    costedGood?: string
-    costedPrice?: number
-  }
-}
+/** The id of the line that the map and its screens show. */
+export const MAPPED: { line?: string } = {}
 
 export const STEP_RUN_STATE = mirror('stepStates')
 export const ASSEMBLY_ROUTINGS = mirror('assemblyRoutings')

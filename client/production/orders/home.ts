@@ -20,7 +20,7 @@ import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
+import { MAPPED, RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { noLines } from '../structure/layout'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
@@ -89,14 +89,14 @@ function tools() {
 }
 
 function linePanel(draw: () => void) {
-  const id = state.mapLine ?? LINES[0]?.id ?? ''
+  const id = MAPPED.line ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
   const choices = LINES.map((each) => [each.id, each.name] as const)
   return card(
     '🗺 产线模拟图',
     stack(
       note('工序 · 流速 · 开机状态'),
-      LINES.length ? chips(choices, id, (chosen) => ((state.mapLine = chosen), draw())) : noLines(),
+      LINES.length ? chips(choices, id, (chosen) => ((MAPPED.line = chosen), draw())) : noLines(),
       line ? strip(line) : nothing,
     ),
     link('全屏 ›', () => show('vLineMap')),

@@ -8,6 +8,7 @@ import { shortName } from '../../../api/warehouse/vendors'
 import { search } from '../../kit/choices'
 import { type Parts, part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
+import { fieldStack } from '../../kit/form'
 import { fmt, row, rows, timeline } from '../../kit/records'
 import { callout, card, panel, empty, note, notes, type View, toast } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -16,17 +17,9 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, newest, redraw, show } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
 import { amount, named } from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { firstStep, titleLine, toList } from './fields-and-marks'
-
-declare module '../../shell/session/user' {
-  interface State {
-    /** The number of the work order that the full-chain trace shows. */
-    traceWo?: string
-  }
-}
 
 const findOrders = (kw: string, no = '', sku = '') =>
   apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no, sku })}`)
@@ -75,7 +68,7 @@ function chooser(
       choose: (meant) => find(query, meant),
       none: false,
     })
-  return panel(html`<div class="form">${part(choice, parts)}</div>`)
+  return panel(fieldStack(part(choice, parts)))
 }
 
 /** Whom to call back, once a purchase or a batch has turned out to be bad. */
@@ -92,9 +85,12 @@ function recipients(lot: string, sent: NonNullable<NamedOrders['sent']>) {
   )
 }
 
+/** The number of the work order that the full-chain trace shows. It outlives the screen. */
+let traced: string | undefined
+
 export async function vTrace() {
-  const [found] = await ready([WAREHOUSES], findOrders('', state.traceWo))
-  const no = chosenOf(found, state.traceWo) ?? ''
+  const [found] = await ready([WAREHOUSES], findOrders('', traced))
+  const no = chosenOf(found, traced) ?? ''
   const chain = no ? await fullChain(no) : panel(empty('暂无工单', firstStep()))
   drawPage(
     {
@@ -106,7 +102,7 @@ export async function vTrace() {
       found,
       no,
       (each) => `${each.no} · ${each.prod}`,
-      (chosen) => ((state.traceWo = chosen), redraw()),
+      (chosen) => ((traced = chosen), redraw()),
     ),
     chain,
   )

@@ -52,18 +52,21 @@ export function formTab() {
         )}
       </div>
     </section>
-    <div class="form">
-      ${panel(
+    ${fieldStack(
+      panel(
         captioned(
           html`<span class="must">模板名称</span>`,
           textBox('模板名称', name, (text) => change(() => (FREE_DOC.name = text)), {
             hint: '如 采购申请单',
           }),
         ),
-      )}
-      ${fields.length ? formNotice(name, fields) : nothing}
-      ${card(`表单内容 · ${fields.length}`, rows(fields, fieldRow, empty('还没有控件，点击控件库中的控件即可添加')))}
-    </div>
+      ),
+      fields.length ? formNotice(name, fields) : nothing,
+      card(
+        `表单内容 · ${fields.length}`,
+        rows(fields, fieldRow, empty('还没有控件，点击控件库中的控件即可添加')),
+      ),
+    )}
   </div>`
 }
 

@@ -7,7 +7,7 @@ import { actionBar, button, callout, card, panel, empty, notes } from '../../../
 import { fmt, kpi, kpis, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ifMay, state } from '../../../shell/session/user'
+import { ifMay } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, to } from '../../../shell/routing/routing'
@@ -71,24 +71,27 @@ function semiCard({ sku, name, cost, auto }: Required<SemiGood> & { auto: RollUp
   )
 }
 
+/** The good and its selling price outlive the screen. */
+let shown: { fg?: string; price?: number } = {}
+
 export async function vFgCost() {
   const head = { back: toLineWork(), title: '💰 成品成本卡', sub: '料 + 工 + 费 · 成本卷积' }
   const [cards] = await ready([], apiGet('/mat/cost-cards'))
   if (!cards?.length) return drawPage(head, cards ? noRegister() : costsLocked())
   const goods = cards.map(({ fg, name }) => [fg, `${fg} · ${name}`] as const)
-  const chosen = () => cards.find(({ fg }) => fg === state.costedGood) ?? cards[0]!
+  const chosen = () => cards.find(({ fg }) => fg === shown.fg) ?? cards[0]!
   const inputs = form(
     {
       fg: field.select('选择成品', goods, { value: chosen().fg, none: false }),
-      price: field.number('参考售价（元/件，选填）', { value: state.costedPrice, hint: '0.00' }),
+      price: field.number('参考售价（元/件，选填）', { value: shown.price, hint: '0.00' }),
     },
-    ({ fg, price }) => (Object.assign(state, { costedGood: fg, costedPrice: price }), draw()),
+    (draft) => ((shown = draft), draw()),
   )
   const draw = (): void =>
     drawPage(
       head,
       section('', inputs.fields()),
-      ...costCard(chosen(), state.costedPrice ?? 0),
+      ...costCard(chosen(), shown.price ?? 0),
       notes(
         '半成品成本按工序累计结转（原料+人工+能耗）',
         '辅料成本按采购价',

@@ -11,7 +11,7 @@ import { button, buttons, card, empty, notes, dotted, spread } from '../../../ki
 import { barRow, fmt, progress, rateText, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ifMay, state } from '../../../shell/session/user'
+import { ifMay } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -22,7 +22,7 @@ import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine, wayToInputs } from '../lines'
 import { stacked, stateDot, toMes } from '../figures-and-marks'
-import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
+import { MAPPED, RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
 const TITLE = '🗺️ 产线模拟图'
 
@@ -35,7 +35,7 @@ interface Station extends LineStep, StepFeed {
 export async function vLineMap(lineId?: string) {
   const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines(), loadWorkers())
   const fed = chosenLine(lines, lineId)
-  state.mapLine = fed?.line.id ?? lineId ?? state.mapLine
+  MAPPED.line = fed?.line.id ?? lineId ?? MAPPED.line
   if (!fed) return showNoLine(TITLE)
 
   const { line } = fed
