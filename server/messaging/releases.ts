@@ -4,6 +4,7 @@ import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../
 import { peerIn } from '../../api/messaging/chat-keys'
 import { hitsIn } from '../../api/messaging/screening'
 import { RELEASE_STATES } from '../../api/messaging/states'
+import { firstLetters } from '../../api/texts'
 import { timeText } from '../../api/times'
 import { notDecidedBy } from '../base/caller'
 import { type Endpoints, refuse, audit } from '../base/endpoints'
@@ -114,7 +115,7 @@ export const releases: Endpoints<ReleasesApi> = {
         change,
         user,
         pass ? '✅ 消息已放行并发送' : '❌ 消息放行申请被驳回',
-        content.slice(0, 100),
+        firstLetters(content, 100),
         '消息',
         ckey,
       )

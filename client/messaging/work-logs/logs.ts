@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
+import { firstLetters } from '../../../api/texts'
 import { shortDay } from '../../../api/times'
 import { actionBar, adding, button, card, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
@@ -55,7 +56,7 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
   return row({
     title: dept ? `${name} · ${dept}` : name,
     text: [
-      values.done?.slice(0, 60),
+      firstLetters(values.done ?? '', 60),
       `工时 ${values.hours || '—'} h${hasDifficulty(values) ? ' · ⚠️ 有困难' : ''}`,
     ],
     end: shortDay(date),
@@ -73,7 +74,7 @@ export async function vWorklogView(id: number) {
     {
       back: ['返回列表', toList],
       title: html`${name} 的工作日志`,
-      sub: html`${dept} · ${shortDay(date)}${values.hours ? ` · 工时 ${values.hours}h` : ''}`,
+      sub: html`${dept} · ${shortDay(date)} · 工时 ${values.hours || '—'}h`,
     },
     Object.entries(labels).map(([key, label]) =>
       values[key] ? card(label, html`<p class="lines">${values[key]}</p>`) : nothing,

@@ -5,6 +5,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
+import { firstLetters } from '../../../../api/texts'
 import { kpiOf } from '../../../kit/amounts'
 import { button, step, empty, heading, sideBySide, twoLines, dotted, toast } from '../../../kit/page'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/records'
@@ -129,7 +130,7 @@ function reportRow(report: ListedReport) {
   const { tone, waiting } = REPORT_STATES[status]
   return row({
     title: `${wo_no} · ${op_name}`,
-    text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
+    text: dotted(user_name, `${wd} ${hm}`, firstLetters(remark, 24)),
     end: twoLines(html`<b>${countedIn(report)}</b>`, [
       bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, tone),
       ' ',
