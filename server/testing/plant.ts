@@ -1,6 +1,6 @@
 /** A plant with a product, its routing and some steel, and every way of reporting what was made there. */
 import { expect } from 'vitest'
-import { midnight, MINUTE, timeText } from '../../api/times'
+import { dayText, midnight, MINUTE, timeText } from '../../api/times'
 import type { Amount } from '../../api/warehouse/units'
 import { keepShift, openShifts } from '../production/floor/shifts'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
@@ -82,6 +82,7 @@ export async function openPlant(
     await inside(async (change) => {
       for (const shift of await openShifts(change, station(id).code))
         await keepShift(change, { ...shift, in: timeText(begun) })
+      await change.sql`update shifts set day = ${dayText(0, begun)} where company = ${company} and is_open = 1`
     })
   }
   const operation = async (no: string, at: number) =>

@@ -32,8 +32,6 @@ export interface ProcessLog {
   /** What it adds to the pieces that were known at its step that day, and how many of these have left production. */
   good: number
   finished: number
-  /** How many of them the shifts of earlier days had named, by the piece or the kilogram. */
-  early?: { day: string; good: number; bad: number }[]
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
   /**

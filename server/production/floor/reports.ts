@@ -24,14 +24,13 @@ import {
 } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import { ById } from '../../../api/schemas'
-import { dayText, timeText } from '../../../api/times'
+import { dayText, midnight, timeText } from '../../../api/times'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
-import { newId, timeOfId, states } from '../../base/database'
+import { firstIdAt, newId, timeOfId, states } from '../../base/database'
 import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import { dayOf } from '../../base/twins'
 import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { keepMoved } from '../orders/progress'
@@ -102,9 +101,8 @@ export const reports: Endpoints<ReportsApi> = {
       const { hours = 0 } = body
       const named = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
       const work = workIn({ ...named, ...counted, good_qty, bad_qty, hours }, order)
-      const day = dayOf(change, await dayOfShift(change, workerId(session.user)))
-      const pay = await promisedFor(change, { ...work, day })
-      const doubt = await doubtIn(change, { ...work, day })
+      const { day, pay } = await promisedFor(change, work)
+      const doubt = await doubtIn(change, work)
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, hours, remark, wd, hm, status, demo, pay, doubt, unit, per)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
@@ -162,7 +160,7 @@ export const reports: Endpoints<ReportsApi> = {
             order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and user_id = ${session.user}
-              and (wd = ${today} or status in ${UNCONFIRMED}
+              and (wd = ${today} or id >= ${firstIdAt(midnight())} or status in ${UNCONFIRMED}
                 or wd >= ${dayText(-LOOKED_INTO)} and status = ${'已驳回' satisfies ReportState})
             order by id desc limit ${most}`)
       const logs =

@@ -125,10 +125,13 @@ async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
   return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
-/** Whether the worker has begun a shift on that day. */
-export async function hasWorkedOn({ sql, session }: InCompany, day: string, worker: string) {
-  const [some] = await sql`
-    select id from shifts where company = ${session.company} and day = ${day} and worker = ${worker} limit 1`
+/** Whether the worker, or without one anybody, has begun a shift at the step since that day. */
+export async function hasBegunAt(
+  { sql, session }: InCompany,
+  { day, step, worker }: Record<'day' | 'step' | 'worker', string>,
+) {
+  const [some] = await sql`select id from shifts
+    where company = ${session.company} and day >= ${day} and code = ${step} and ${worker} in ('', worker) limit 1`
   return some !== undefined
 }
 

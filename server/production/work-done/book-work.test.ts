@@ -9,8 +9,7 @@ import { shareTestApp } from '../../testing/app'
 import { openPlant as openPlantOf, piecesOf, WORKER } from '../../testing/plant'
 import { stockShelf } from '../../testing/shelf'
 import { stockAt } from '../../warehouse/stock/rows'
-import { keepShift, openShifts } from '../floor/shifts'
-import { finishedSince, lastDaysAt, madeSince } from './daily-output'
+import { finishedSince, madeSince, namedAt } from './daily-output'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { bookShift } from './shift-pieces'
@@ -310,14 +309,11 @@ test('what is reported after midnight belongs to the evening on which the shift 
   await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
   // Also when the shift is over.
   await ways.工序报工(5, no)
-  const [known] = await inside((change) =>
-    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件', worker: WORKER.id }),
-  )
-  expect([known!.good.reported, known!.good.atShiftEnd, (await operation(no, 1)).name]).toEqual([
-    35,
-    35,
-    '装配',
+  const evening = { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }
+  expect(await inside((change) => namedAt(change, evening))).toMatchObject([
+    { worker: WORKER.id, reported: { good: 35 }, atShiftEnd: { good: 35 } },
   ])
+  expect((await operation(no, 1)).name).toBe('装配')
 })
 
 test('a worker whose machine breaks at night goes on at another step in the same shift', async () => {
@@ -328,10 +324,11 @@ test('a worker whose machine breaks at night goes on at another step in the same
   await onDuty(2)
   await post('/floor/quick-report', { ...station(2), qty: 30, hours: 0, inputs: [], wo: no }, 'staff')
   await post('/floor/end-report', { ...station(2), outQty: 30, bad: 0, inputs: [], energy: [] }, 'staff')
-  const [evening] = await inside((change) =>
-    lastDaysAt(change, { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件', worker: WORKER.id }),
-  )
-  expect([evening!.good.reported, evening!.good.atShiftEnd, await today()]).toEqual([30, 30, 0])
+  const evening = { day: dayText(-1), step: `RTS-${rt}-2`, unit: '件' }
+  expect(await inside((change) => namedAt(change, evening))).toMatchObject([
+    { worker: WORKER.id, reported: { good: 30 }, atShiftEnd: { good: 30 } },
+  ])
+  expect(await today()).toBe(0)
 })
 
 test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts only what was finished', async () => {
@@ -364,51 +361,6 @@ test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts o
   expect(await today()).toBe(200)
 })
 
-test.each(['工序报工', '派工完工', '生产报工', '整单报工'] as const)(
-  'what the last day shift has named, and is entered by %s only days later, counts once',
-  async (way) => {
-    const { inside, post, dispatch, pick, station, sinceYesterday, onDuty, ways, today } = await openPlant()
-    const no = await dispatch('货架', 300, '裁切', '装配')
-    await pick(no)
-    await sinceYesterday(2)
-    const friday = dayText(-3)
-    await inside(async (change) => {
-      const [shift] = await openShifts(change, station(2).code)
-      await keepShift(change, { ...shift!, in: `${friday} 08:00:00`, out: `${friday} 17:00:00` })
-      await change.sql`update shifts set day = ${friday} where company = ${change.session.company}`
-    })
-    await post('/floor/end-report', { ...station(2), outQty: 95, bad: 0, inputs: [], energy: [] }, 'staff')
-    await ways[way](100, no)
-    expect([piecesOf(await inside((change) => finishedSince(change, friday))), await today()]).toEqual([
-      100, 5,
-    ])
-
-    // Today's own pieces are others.
-    await onDuty(2)
-    await post('/floor/quick-report', { ...station(2), qty: 90, hours: 0, inputs: [], wo: no }, 'staff')
-    expect(piecesOf(await inside((change) => finishedSince(change, friday)))).toBe(190)
-  },
-)
-
-test.each([[[100, 200]], [[200, 100]], [[300]]])(
-  'what two days’ shifts have named counts once when it is entered together on the third, as %j',
-  async (entered) => {
-    const { inside, rt } = await openPlant()
-    const made = await inside(async (change) => {
-      const routing = (await ROUTINGS.get(change, rt))!
-      const at = { routing, step: routing.steps[1]! }
-      const shift = { at, op: '装配', worker: WORKER.id, bad: 0 }
-      await bookShift(change, { ...shift, day: dayText(-2), qty: 100 })
-      await bookShift(change, { ...shift, day: dayText(-1), qty: 200 })
-      // Nobody is paid for what is reported as a whole.
-      const by = entered.length > 1 ? WORKER : undefined
-      for (const qty of entered) await bookWork(change, { at, wo: '', by, qty, filedBy: 2 })
-      return [await finishedSince(change, dayText(-2)), await finishedSince(change, dayText())].map(piecesOf)
-    })
-    expect(made).toEqual([300, 0])
-  },
-)
-
 test.each([undefined, WORKER])(
   'a report of what yesterday’s shift has named is taken back, and today’s stay (by %j)',
   async (by) => {
@@ -431,20 +383,6 @@ test.each([undefined, WORKER])(
   },
 )
 
-test('a report that names yesterday tells of what its shift has named, and today’s pieces that were taken for these are others', async () => {
-  const { inside, post, ways, rt, today } = await openPlant()
-  await inside(async (change) => {
-    const routing = (await ROUTINGS.get(change, rt))!
-    const at = { routing, step: routing.steps[1]! }
-    await bookShift(change, { at, op: '装配', worker: WORKER.id, bad: 0, day: dayText(-1), qty: 50 })
-  })
-  await ways.工序报工(40, '')
-  await ways.下工上报(40)
-  await post('/proc/report', { rt, step: 2, qty: 50, wo: '', by: WORKER, day: dayText(-1) }, 'manager')
-  const made = await inside((change) => finishedSince(change, dayText(-1)))
-  expect([piecesOf(made), await today()]).toEqual([90, 40])
-})
-
 test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
   const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()
   const no = await dispatch('货架', 100)
@@ -453,7 +391,7 @@ test('a whole order that is reported in the morning counts the night’s pieces 
   await post('/floor/end-report', { ...station(2), outQty: 70, bad: 0, inputs: [], energy: [] }, 'staff')
   await ways.整单报工(100, no)
   const made = await inside((change) => finishedSince(change, dayText(-1)))
-  expect([piecesOf(made), await today()]).toEqual([100, 30])
+  expect([piecesOf(made), await today()]).toEqual([100, 0])
 })
 
 test('pieces that the night has spoilt count once when the whole order is reported in the morning', async () => {

@@ -30,7 +30,7 @@ import { countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
 import { askIfMeant } from './doubts'
 import { reportedBefore } from './same-work'
-import { countInDay, dayOfReport, earlyOf, tellApartFrom } from './shift-pieces'
+import { countInDay, dayOfReport } from './shift-pieces'
 import { type Entered, type Target, targetOf, type Work } from './target'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
@@ -51,7 +51,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   const target = await targetOf(change, given)
   const entered = enteredAt(change, target, given)
   const { by, dispatch } = entered
-  const day = await dayOfReport(change, entered)
+  const day = await dayOfReport(change, target, entered)
 
   // Pieces that others have reported count once.
   const earlier = await reportedBefore(change, target, entered)
@@ -98,11 +98,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const counted = { newAtStep, finished, bad, unit, product }
-  // Whoever has named the day knows that no earlier shift has told of these.
-  const isCertain = corrects ? !corrects.early : work.entered.day && !work.report
-  const early = isCertain ? [] : await earlyOf(change, work, counted, ofDay)
-  const onDay = await countInDay(change, day, counted, ofDay, 'reported', early)
-  if (work.entered.day) await tellApartFrom(change, day, ofDay)
+  const onDay = await countInDay(change, day, counted, ofDay)
   const dispatches = by ? await countOnDispatches(change, forDispatches, dispatch?.of) : {}
   const log = await keepLog(
     change,
@@ -117,7 +113,6 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       out: at && goodOutput(at.step, qty),
       bad,
       ...onDay,
-      early: early.length ? early : undefined,
       ...moved,
       date: day,
       filedBy: work.filedBy,
@@ -188,12 +183,14 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
   }
 }
 
-/** What work will earn once a manager has confirmed it, by the prices of its day. */
+/** The day of work that a manager has to confirm, and what it will earn then, by the prices of that day. */
 export async function promisedFor(change: Booker, work: Work) {
   const target = await targetOf(change, work)
+  const entered = enteredAt(change, target, work)
+  const day = await dayOfReport(change, target, entered)
   const { op, at, name } = target
-  const { unit, qty, hours, day } = inStepOf(target, work)
-  return payFor(change, { at, op, name, unit, qty, hours, day })
+  const { unit, qty, hours } = entered
+  return { day, pay: await payFor(change, { at, op, name, unit, qty, hours, day }) }
 }
 
 /** What is odd about the figures of work that isn't booked yet, though its user says that they are right. */

@@ -3,8 +3,7 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once. Pieces and kilograms never share a row.
  */
-import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { type Amount, goodRate, together } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
@@ -67,62 +66,39 @@ export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
   kwh?: number
 }
 
-const NOTHING: Pieces = { good: 0, bad: 0 }
+export const NOTHING: Pieces = { good: 0, bad: 0 }
+
+/** What a worker's reports and shifts have named at a step on a day. Without a worker, they may speak of a whole crew. */
+export type Named = Required<Pick<DayEntry, 'worker' | 'reported' | 'atShiftEnd'>>
+
+export async function namedAt(
+  { sql, session }: InCompany,
+  { day, step, unit }: Pick<DayEntry, 'day' | 'step' | 'unit'>,
+) {
+  const rows = await sql<Record<'good' | 'bad' | 'named' | 'named_bad', number> & { worker: string }>`
+    select worker, sum(reported) as good, sum(bad_reported) as bad, sum(at_shift_end) as named,
+      sum(bad_at_shift_end) as named_bad
+    from work_days where company = ${session.company} and day = ${day} and step = ${step} and unit = ${unit}
+    group by worker`
+  return rows.map(({ worker, good, bad, named, named_bad }): Named => {
+    return { worker, reported: { good, bad }, atShiftEnd: { good: named, bad: named_bad } }
+  })
+}
 
 /**
- * What is known at a step on a day, of good or of bad pieces: by the worker's own reports and shifts, by those that name no
- * worker and may speak of a whole crew, and what the shifts of the others have named beyond their reports.
+ * The day of the last shift before that day that has named pieces at the step, if nobody has reported all of them: the worker's, or
+ * without one anybody's. After a week, no report is awaited.
  */
-export interface KnownPieces {
-  reported: number
-  atShiftEnd: number
-  ofCrew: number
-  ofOthers: number
-}
-
-export interface KnownDay extends Record<keyof Pieces, KnownPieces> {
-  day: string
-}
-
-interface NamedRow extends Record<'reported' | 'bad_reported' | 'at_shift_end' | 'bad_at_shift_end', number> {
-  day: string
-  worker: string
-}
-
-/** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
-export async function lastDaysAt(
+export async function unreportedShift(
   { sql, session }: InCompany,
-  { day, step, unit, worker }: Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>,
+  { day, step, worker }: Pick<DayEntry, 'day' | 'step' | 'worker'>,
 ) {
-  const from = dayText(-7, instantOf(day))
-  const rows = await sql<NamedRow>`
-    select day, case when op = ${WHOLE_ORDER} then '' else worker end as worker, sum(reported) as reported,
-      sum(bad_reported) as bad_reported, sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
-    from work_days
-    where company = ${session.company} and day >= ${from} and day <= ${day} and step = ${step} and unit = ${unit}
-    group by 1, 2 order by 1 desc`
-  const days = new Map<string, NamedRow[]>([[day, []], ...groupBy(rows, (row) => row.day)])
-  return [...days].map(([of, named]): KnownDay => ({
-    day: of,
-    good: knownOf(named, worker, 'reported', 'at_shift_end'),
-    bad: knownOf(named, worker, 'bad_reported', 'bad_at_shift_end'),
-  }))
-}
-
-function knownOf(
-  rows: readonly NamedRow[],
-  worker: string,
-  reported: 'reported' | 'bad_reported',
-  atShiftEnd: 'at_shift_end' | 'bad_at_shift_end',
-): KnownPieces {
-  const own = rows.find((row) => row.worker && row.worker === worker)
-  const others = rows.filter((row) => row.worker && row !== own)
-  return {
-    reported: own?.[reported] ?? 0,
-    atShiftEnd: own?.[atShiftEnd] ?? 0,
-    ofCrew: rows.find((row) => !row.worker)?.[reported] ?? 0,
-    ofOthers: sum(others, (row) => Math.max(0, row[atShiftEnd] - row[reported])),
-  }
+  const [last] = await sql<{ day: string; left: number }>`
+    select day, sum(at_shift_end) - sum(reported) as left from work_days
+    where company = ${session.company} and step = ${step} and day >= ${dayText(-7, instantOf(day))} and day < ${day}
+      and ${worker} in ('', worker)
+    group by day having sum(at_shift_end) > 0 order by day desc limit 1`
+  return last && round(last.left, 6) > 0 ? last.day : undefined
 }
 
 /** What workers have named at the end of a month's shifts and nobody has reported for them, so that it earns nothing. */

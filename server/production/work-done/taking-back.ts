@@ -10,6 +10,7 @@ import { enteredQty, isOwnOfToday, takenBackWith } from '../../../api/production
 import type { Correction } from '../../../api/production/structure/process-logs'
 import type { Stored } from '../../../api/records'
 import { LINE_STORE } from '../../../api/warehouse/rules'
+import { piecesIn } from '../../../api/warehouse/units'
 import { audit, demand, refuse } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
@@ -45,7 +46,13 @@ import {
   workMovesSince,
 } from './work-moves'
 
-type Log = Stored<'procLogs'>
+interface Log extends Stored<'procLogs'> {
+  /**
+   * Reports of an older version: what the shifts of earlier days had named of their pieces, by the piece or the kilogram, counted on
+   * those days, the latest first.
+   */
+  early?: { day: string; good: number; bad: number }[]
+}
 
 declare module '../../base/hears' {
   interface Hears {
@@ -202,7 +209,7 @@ async function rightWork(
     machine: moves.machine,
     inputs: moves.inputs && scaled(moves.inputs, part),
     named: moves.used && scaled(moves.used, part),
-    day: right.day ?? log.date,
+    day: right.day ?? log.early?.[0]?.day ?? log.date,
     filedBy: log.filedBy,
     report: log.report,
     // A report that held none of its pieces has earned nothing yet.
@@ -223,7 +230,14 @@ async function takeOffOrder(change: Acting, log: Log, moves: KeptMoves) {
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
   const newAtStep = round(own.newAtStep - (counted ? onlyOnOrder(log.known) : 0), 6)
-  await correctInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
+  const left = { newAtStep, finished: own.finished, bad: -log.bad }
+  for (const { day, good, bad } of log.early ?? []) {
+    const [qty, spoilt] = [good / piecesIn(log.unit), bad / piecesIn(log.unit)]
+    const part = { newAtStep: -qty, finished: left.finished && -qty, bad: -spoilt }
+    await correctInDay(change, { ...log, date: day }, moves, part)
+    for (const of of ['newAtStep', 'finished', 'bad'] as const) left[of] = round(left[of] - part[of], 6)
+  }
+  await correctInDay(change, log, moves, { ...left, reports: -1 })
   await correctOthers(change, others)
   return usedUp
 }

@@ -14,6 +14,7 @@ import {
   workedWage,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
+import { shortDay } from '../../../../api/times'
 import { amountsText } from '../../../kit/amounts'
 import { ymd } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
@@ -148,7 +149,7 @@ function outputHint(routing: Routing, step: RoutingStep, { qty = 0, hours, by }:
 }
 
 function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Consumed[]) {
-  const { no, seq, qty, unit, out = 0, wage, mode, worker } = log
+  const { no, seq, qty, unit, out = 0, wage, mode, worker, date } = log
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
@@ -163,6 +164,8 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
     short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,
+    // Without a day, it may be what the worker's last shift has made.
+    date < ymd() ? `计入 ${shortDay(date)} 的产量与工资\n` : nothing,
     worker ? `工资 ${yuan(wage)}（${mode}）` : UNPAID,
   ]
 }
