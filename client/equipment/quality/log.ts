@@ -5,10 +5,11 @@ import { passRate, resultOf } from '../../../api/equipment/quality/rules'
 import { goodRate } from '../../../api/warehouse/units'
 import { adding, button, ways, card, toast } from '../../kit/page'
 import { withWeekday, ymd } from '../../kit/dates'
+import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form, type Values } from '../../kit/form'
 import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedule/records'
-import { onlyHere } from '../../shell/storage/only-here'
+import { onlyHere, remove } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, here, to } from '../../shell/routing/routing'
@@ -44,8 +45,15 @@ export async function vQCHome() {
         ),
       ),
       adding('＋ 质检记录', () => enterRecord(draw)),
-      card(`质检记录（${QUALITY_LOG.length}）`, rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录')),
+      card(
+        `质检记录（${QUALITY_LOG.length}）`,
+        rows(QUALITY_LOG.toReversed(), (record) => recordRow(record, () => forget(record)), '暂无质检记录'),
+      ),
     )
+  }
+  async function forget(record: QualityRecord) {
+    if (await ask(`删除该质检记录？\n${record.batch} · ${record.product}`)) remove(QUALITY_LOG, record)
+    draw()
   }
   draw()
   followWindows(draw)
@@ -54,7 +62,7 @@ export async function vQCHome() {
   draw()
 }
 
-function recordRow(record: QualityRecord) {
+function recordRow(record: QualityRecord, forget: () => unknown) {
   const { batch, product, oid, date, pass, total, fail, note } = record
   const verdict = resultOf(record)
   const rate = toned(`${passRate(record)}%`, COLOURS[verdict])
@@ -66,6 +74,7 @@ function recordRow(record: QualityRecord) {
       html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${fail ? ` · 不合格 ${fail}` : nothing}`,
       ...(note ? [note] : []),
     ],
+    buttons: [button('删除', forget, 'small danger')],
   })
 }
 

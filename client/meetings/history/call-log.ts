@@ -11,12 +11,11 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, to, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
-import { onlyHere } from '../../shell/storage/only-here'
+import { onlyHere, remove } from '../../shell/storage/only-here'
 import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
 import { clockText } from '../../../api/times'
 import { roundButton } from '../on-device/call-controls'
-import { remove } from '../on-device/records'
 import { CALL_LOG, type CallRecord } from './logs'
 
 const FILTERS = [

@@ -5,9 +5,8 @@ import { myConfirm } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { drawPage, show } from '../../shell/routing/routing'
 import { followWindows } from '../../shell/storage/lists'
-import { onlyHere } from '../../shell/storage/only-here'
+import { onlyHere, remove } from '../../shell/storage/only-here'
 import { clockText } from '../../../api/times'
-import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
 
 export function vLiveLog() {

@@ -12,7 +12,7 @@ import { drawPage, show } from '../../shell/routing/routing'
 import { BRAND, state } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
 import { reportHead } from '../on-device/call-controls'
-import { store } from '../on-device/records'
+import { store } from '../../shell/storage/only-here'
 import { type Meeting, MEETINGS, newMeetingCode } from './meetings'
 import { looseDate, looseTime, nextQuarter } from './schedule'
 

@@ -2,7 +2,7 @@
 import { toast } from '../../kit/page'
 import { showTab } from '../../shell/routing/routing'
 import { MEETING_REMINDERS, newReminder } from '../../workbench/todos/own-reminders'
-import { store } from '../on-device/records'
+import { store } from '../../shell/storage/only-here'
 import type { MinutesRow } from './minutes'
 
 /** A line that is still open from a meeting of the same title isn't added again. */

@@ -3,11 +3,11 @@ import { nothing } from 'lit-html'
 import { dayText, daysBetween } from '../../../api/times'
 import type { TodoBoard } from '../../../api/workbench/todos'
 import { ymdHM } from '../../kit/dates'
-import { toast } from '../../kit/page'
 import { randomId } from '../../kit/random'
 import { tag } from '../../kit/records'
 import { parseDue } from '../../meetings/video-meetings/due'
 import { keep, type KeptList } from '../../shell/storage/lists'
+import { store } from '../../shell/storage/only-here'
 
 export interface OwnReminder {
   id: string
@@ -31,18 +31,11 @@ export function newReminder(given: Pick<OwnReminder, 'text' | 'owner' | 'when' |
   return { id: randomId(), ...given, due: parseDue(given.when), at: ymdHM(), done: false }
 }
 
-export function toggleReminder(list: KeptList<OwnReminder>, { id }: OwnReminder) {
-  const reminder = list.now({ id })
+export function toggleReminder(list: KeptList<OwnReminder>, each: OwnReminder) {
+  const reminder = list.now(each)
   if (!reminder) return
   reminder.done = !reminder.done
-  if (list.save() === 'kept') toast(reminder.done ? '已完成' : '已恢复未完成')
-}
-
-export function deleteReminder(list: KeptList<OwnReminder>, { id }: OwnReminder) {
-  const reminder = list.now({ id })
-  if (!reminder) return
-  list.splice(list.indexOf(reminder), 1)
-  if (list.save() === 'kept') toast('已删除')
+  store(list, reminder.done ? '已完成' : '已恢复未完成')
 }
 
 /** The words in which a deadline was given, such as 明天, say less each day. */

@@ -10,11 +10,10 @@ import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { chosenHere, leaving, show, redraw, showTab } from '../../shell/routing/routing'
 import { followWindows } from '../../shell/storage/lists'
-import { onlyHere } from '../../shell/storage/only-here'
+import { onlyHere, remove } from '../../shell/storage/only-here'
 import { colourOf, itemText, openItem, openKind } from './kinds'
 import {
   APPROVAL_REMINDERS,
-  deleteReminder,
   dueTag,
   forgetDecided,
   MEETING_REMINDERS,
@@ -161,7 +160,7 @@ function ownReminders(redraw: () => void) {
           reminder,
           kind,
           () => (toggleReminder(list, reminder), redraw()),
-          () => (deleteReminder(list, reminder), redraw()),
+          () => (remove(list, reminder), redraw()),
         ),
       )}
     </div>`,
@@ -169,7 +168,7 @@ function ownReminders(redraw: () => void) {
   )
 }
 
-function reminderRow(reminder: OwnReminder, kind: string, toggle: () => void, remove: () => void) {
+function reminderRow(reminder: OwnReminder, kind: string, toggle: () => void, forget: () => void) {
   const { text, owner, when, from, done } = reminder
   const about = [owner && `负责 ${owner}`, when, from && `来自「${from}」`].filter(Boolean).join(' ｜ ')
   return html`<div class="row reminder ${done ? 'done' : ''}">
@@ -180,6 +179,6 @@ function reminderRow(reminder: OwnReminder, kind: string, toggle: () => void, re
       <b><span>${text}</span>${tag(kind, kind === '审批' ? 'amber' : 'blue')}${dueTag(reminder)}</b>
       <p>${about}</p>
     </div>
-    <button class="icon" aria-label="删除：${text}" @click=${remove}>✕</button>
+    <button class="icon" aria-label="删除：${text}" @click=${forget}>✕</button>
   </div>`
 }

@@ -4,6 +4,7 @@ import { menu } from '../../../kit/dialogs'
 import { toast } from '../../../kit/page'
 import { showTab } from '../../../shell/routing/routing'
 import { myName } from '../../../shell/session/user'
+import { store } from '../../../shell/storage/only-here'
 import { APPROVAL_REMINDERS, fromApproval, newReminder } from '../../../workbench/todos/own-reminders'
 
 /** What is offered, and the words by which the day is reckoned. */
@@ -14,7 +15,7 @@ export function decideLater({ no, type, by }: ApprovalDocument) {
   async function add(when: string) {
     if (APPROVAL_REMINDERS.some((each) => !each.done && each.from === from)) return toast('该审批已在待办中')
     APPROVAL_REMINDERS.unshift(newReminder({ text: `${type} · ${by}（${no}）`, owner: myName(), when, from }))
-    if (APPROVAL_REMINDERS.save() === 'kept') toast(`已加入待办${when && `（${when}）`}`)
+    store(APPROVAL_REMINDERS, `已加入待办${when && `（${when}）`}`)
     await showTab('todo')
   }
   menu(

@@ -8,6 +8,7 @@ import { asStored } from '../../../shell/words/demo-words'
 import { worded } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { here, redraw } from '../../../shell/routing/routing'
+import { remove } from '../../../shell/storage/only-here'
 import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../fields-and-marks'
 import { finish } from './on-this-device'
@@ -85,10 +86,7 @@ export function advance(order: PlannedOrder) {
 }
 
 export async function deleteOrder(order: PlannedOrder) {
-  const held = (await ask('确认删除该工单？')) && PLANNED_ORDERS.now(order)
-  if (!held) return
-  PLANNED_ORDERS.splice(PLANNED_ORDERS.indexOf(held), 1)
-  PLANNED_ORDERS.save()
+  if (await ask('确认删除该工单？')) remove(PLANNED_ORDERS, order)
   void redraw()
 }
 

@@ -8,7 +8,7 @@ import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
 import { drawPage, to, show } from '../../../shell/routing/routing'
-import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
+import { companysOwn, onlyHere, remove } from '../../../shell/storage/only-here'
 import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
@@ -87,10 +87,8 @@ function toNextState(contract: Registered) {
 }
 
 async function deleteContract(contract: Registered) {
-  if (!(await ask('删除该合同？'))) return
-  const held = CONTRACTS.now(contract)
-  if (held) CONTRACTS.splice(CONTRACTS.indexOf(held), 1)
-  saveRegister()
+  if (await ask('删除该合同？')) remove(CONTRACTS, contract)
+  vContractHome()
 }
 
 function vContractNewDlg() {
