@@ -19,7 +19,7 @@ import {
   notes,
   dotted,
 } from '../../kit/page'
-import { say } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -30,7 +30,7 @@ import { ifMay } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { formSaved } from '../../shell/routing/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
-import { onlyHere } from '../../shell/storage/only-here'
+import { onlyHere, remove } from '../../shell/storage/only-here'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
@@ -132,8 +132,16 @@ function drawRequest(id: string) {
             ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'), 'main')),
           ]
         : nothing,
+      button('删除询价单', () => forget(request), 'small danger'),
     ),
   )
+}
+
+async function forget(request: QuoteRequest) {
+  const { id, quotes } = request
+  if (!(await ask(`删除询价单 ${id}？${quotes.length ? `\n${quotes.length} 条报价一并删除` : ''}`))) return
+  remove(QUOTE_REQUESTS, request)
+  await show('vRfqHome')
 }
 
 const OPEN = { st: '询价中', win: '' } as const

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan, typedNumber } from '../../../../api/money'
 import { adding, button, card, toast } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
-import { askText } from '../../../kit/dialogs'
+import { ask, askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { suppliedName } from '../../../purchasing/vendors/supplied'
@@ -14,7 +14,7 @@ import { inTrade, SAMPLE_MATERIAL } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { backTo, here, to } from '../../../shell/routing/routing'
 import { followWindows } from '../../../shell/storage/lists'
-import { companysOwn } from '../../../shell/storage/only-here'
+import { companysOwn, remove } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../fields-and-marks'
 import { drawUnlocked, finish } from './on-this-device'
@@ -84,8 +84,16 @@ function materialCard(material: LocalMaterial) {
       button('＋ 入库', () => openMovementForm(material, 'in'), isLow(material) ? 'small main' : 'small'),
       button('− 出库', () => openMovementForm(material, 'out'), 'small'),
       button('编辑', () => editWarning(material), 'small'),
+      button('删除', () => forget(material), 'small danger'),
     ],
   })
+}
+
+async function forget(material: LocalMaterial) {
+  const { name, stock, unit } = material
+  if (await ask(`删除物料「${name}」？${stock ? `\n库存 ${fmt(stock)} ${unit} 一并删除，流水保留` : ''}`))
+    remove(LOCAL_MATERIALS, material)
+  draw()
 }
 
 function movementRow({ type, name, qty, unit, time }: Movement) {
