@@ -1,6 +1,7 @@
 /** What the kinds of stock documents mean, and the states of counts and transfers. */
 
-export type DocumentKind = '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'
+export type DocumentKind =
+  '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废' | '移入' | '移出'
 export interface KindMeaning {
   /** Goods come in by it. */
   in?: true
@@ -10,6 +11,8 @@ export interface KindMeaning {
   daily: boolean
   /** It tells what a count has found of some goods, and only their own record shows it. */
   counted?: true
+  /** Another record tells of it, such as a transfer or a report at the line, so no list shows it. */
+  unseen?: 'in' | 'out'
 }
 export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
   入库: { in: true, daily: true },
@@ -22,6 +25,8 @@ export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
   /** Most of these goods never came in: their inspector had refused them. */
   退货: { daily: false },
   报废: { out: true, daily: false },
+  移入: { unseen: 'in', daily: false },
+  移出: { unseen: 'out', daily: false },
 }
 
 /**

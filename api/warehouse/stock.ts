@@ -108,8 +108,6 @@ export interface DocumentQuery {
   touching?: string
   /** A supplier's id: what it delivered. */
   vid?: string
-  /** A text within `rel`. */
-  rel?: string
   /** The id of the last document that the device has. */
   before?: number
   /** How many at most: 100 unless it is given, and never over 5,000. */

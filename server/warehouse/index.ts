@@ -14,7 +14,7 @@ import { shipments } from './logistics/shipments'
 import { keptTables } from './stock/kept'
 import { stockWarnings } from './stock/levels'
 import { materials } from './masters/material-master'
-import { movedTables, pruneMoves } from './stock/moved-lately'
+import { movedTables } from './stock/moved-lately'
 import { originTables } from './stock/origins'
 import { priceRights } from './masters/price-rights'
 import { shareTables } from './stock/shares'
@@ -51,7 +51,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     goodsOrigins: originTables,
     keptGoods: keptTables,
   },
-  jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: { recordsOfPapers, pricesOfInvoices, badByName },
   waiting: [waitingCounts, movingGoods],

@@ -127,7 +127,8 @@ test('a pick by recipe moves everything or nothing', async () => {
   // 12 of them were picked before.
   expect([await held('P-003', 'WH-01'), await held('P-003', 'WH-05')]).toEqual([370.2, 349.8])
   expect(await get('/prod/wo?no=WO-2201')).toMatchObject({ st: '生产中', matDone: true })
-  expect((await get('/wms/docs?rel=BOM')).total).toBe(4)
+  const papers: { rel: string }[] = (await get('/wms/docs')).list
+  expect(papers.filter(({ rel }) => rel.includes('BOM'))).toHaveLength(4)
 })
 
 test('a line assembly is refused whole, semi-finished goods first, and makes its row in the chosen store', async () => {

@@ -90,7 +90,8 @@ test('two workers report and both submit the receipt: the goods arrive once', as
     loc: 'C-01',
   })
   expect(await ORDERS.get(reading, 'A-0001')).toMatchObject({ pg: 25, st: '生产中' })
-  expect((await get(`/wms/docs?rel=${no}`)).list).toMatchObject([
+  const papers: { rel: string }[] = (await get('/wms/docs')).list
+  expect(papers.filter(({ rel }) => rel.includes(no))).toMatchObject([
     { kind: '入库', qty: 5000 },
     { kind: '出库', qty: 20, no: 'PL-1104' },
   ])

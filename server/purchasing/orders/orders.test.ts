@@ -102,8 +102,9 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 40, loc: 'A-05' })
   expect(await notices(app.admin)).toContain('⚠ 来料不合格率偏高')
   // The warehouse reads the reason in the words of its own trade.
-  const { data: sentBack } = await app.call('GET /wms/docs?rel=适性差', { token: app.admin })
-  expect(sentBack!.list).toMatchObject([{ no: 'RT-1100', rel: `PO-${id} 质检不合格退货（加工适性差）` }])
+  const { data: papers } = await app.call('GET /wms/docs', { token: app.admin })
+  const sentBack = papers!.list.filter(({ kind }: { kind: string }) => kind === '退货')
+  expect(sentBack).toMatchObject([{ no: 'RT-1100', rel: `PO-${id} 质检不合格退货（加工适性差）` }])
 
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })

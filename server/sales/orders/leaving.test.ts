@@ -140,7 +140,7 @@ test('a shipment that named no order gives way to the order’s own, also in the
   await ship('Y', 50)
   const [moved] = await inside(
     ({ sql }) => sql<{ booking: number }>`
-      select booking from stock_moves where company = 7106 and qty = -50`,
+      select booking from stock_docs where company = 7106 and kind = '出库' and qty = 50`,
   )
   await post('/so/deliver', { order_id, twins: { [`stock ${moved!.booking}`]: 'same' } })
   expect(await shipments()).toMatchObject([{ order: order_no, qtyN: 50 }])

@@ -34,7 +34,7 @@ test('the driver gets a paper of what has left, with the customer and the order'
   await by('车间主任', 'POST /wo/finish', { wo_id, good_qty: 70, bad_qty: 0, seen: { done_qty: 0 } })
   const seen = { delivered: 0 }
   await by('业务员', 'POST /so/deliver', { order_id, goods: [70], seen })
-  const [{ no: paper }] = (await by('仓管员', 'GET /wms/docs?rel=销售发货')).list
+  const [{ no: paper }] = (await by('仓管员', 'GET /wms/docs')).list
   const [listed] = (await by('业务员', 'GET /so/list')).list
   expect(listed).toMatchObject({ sent: '已发 70/200 件', ready: false, makeable: false })
 

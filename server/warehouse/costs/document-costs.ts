@@ -1,6 +1,7 @@
 /** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
+import { DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { ROOM } from '../../base/database'
 import type { InCompany } from '../../base/lists'
@@ -9,7 +10,6 @@ import type { Priced } from './values'
 /** What moves the value of goods. */
 export interface Costing {
   id: number
-  /** The number of its document; none where a report is the record of what was used at the line. */
   no: string
   /** Why they moved, as `bookStock` was told. */
   reason: string
@@ -52,6 +52,12 @@ export interface Paper
 /** The documents of one movement, one for each of the goods. */
 export type Papers = readonly [Paper, ...Paper[]]
 
+/** Whether goods leave by such a document. */
+export const hadLeft = (kind: DocumentKind) => {
+  const { out, unseen } = DOCUMENT_KINDS[kind]
+  return out === true || unseen === 'out'
+}
+
 /** Of its goods, so many have really come. */
 export const putRight = (paper: Paper, left: number): Paper => {
   return { ...paper, qty: round(paper.qty - left, 6), left }
@@ -79,9 +85,7 @@ export const costingOf = (
   { since = 0, record = '' } = {},
 ) => sql<Costing>`
   select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
-    where company = ${company} and sku = ${sku} and id >= ${since} and moved <> 0 and (${record} = '' or record = ${record})
-  union all select id, '', reason, order_no, record, '', at, moved, cost, priced, 0 from stock_line_uses
-    where company = ${company} and sku = ${sku} and id >= ${since} and (${record} = '' or record = ${record})
+  where company = ${company} and sku = ${sku} and id >= ${since} and moved <> 0 and (${record} = '' or record = ${record})
   order by id`
 
 /** There, `placeAfter` finds an id below that of the paper. */
@@ -90,8 +94,7 @@ export const placeBefore = (paper: number) => paper - ROOM / 2
 /** The next free id after that paper, for what is entered anew in its place. */
 export async function placeAfter({ sql, session: { company } }: InCompany, paper: number) {
   const rows = await sql<{ id: number }>`
-    select id from stock_docs where company = ${company} and id >= ${paper} and id < ${paper + 1000}
-    union select id from stock_line_uses where company = ${company} and id >= ${paper} and id < ${paper + 1000}`
+    select id from stock_docs where company = ${company} and id >= ${paper} and id < ${paper + 1000}`
   const taken = new Set(rows.map(({ id }) => id))
   let free = paper + 1
   while (taken.has(free)) free++
@@ -105,23 +108,5 @@ export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) *
 export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<Paper>`
   select * from stock_docs where company = ${company} and order_no = ${order} and share <> 0 and moved > 0`
 
-export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Costing, cost: number) =>
-  no
-    ? sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`
-    : sql`update stock_line_uses set cost = ${cost} where company = ${company} and id = ${id}`
-
-/** A report is the record of what is used at the line, so only its cost is kept. */
-export const noteLineUse = (
-  { sql, session: { company } }: InCompany,
-  sku: string,
-  use: Omit<Costing, 'undo' | 'share'>,
-) =>
-  sql`insert into stock_line_uses (company, id, no, sku, at, reason, order_no, record, moved, cost, priced)
-    values (${company}, ${use.id}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},
-      ${use.cost}, ${use.priced})`
-
-export async function lineUseOf({ sql, session }: InCompany, { no, sku }: Record<'no' | 'sku', string>) {
-  const [use] = await sql<Costing>`select * from stock_line_uses
-    where company = ${session.company} and sku = ${sku} and no = ${no}`
-  return use
-}
+export const setCost = ({ sql, session: { company } }: InCompany, { id }: Costing, cost: number) =>
+  sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`

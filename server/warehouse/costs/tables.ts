@@ -99,4 +99,16 @@ export const invoicedTables = [
   // So much more than by their order is owed for them.
   `alter table stock_invoiced add column more bigint not null default 0;
   create index stock_docs_by_purchase on stock_docs (company, record) where reason = 'purchase'`,
+  // Since then, a row tells of each movement, also where no paper does. `booking` is one call of `bookStock`, by that `road`.
+  `alter table stock_docs add column booking bigint not null default 0;
+  alter table stock_docs add column road text not null default '';
+  alter table stock_docs add column serves text not null default '';
+  alter table stock_docs add column served text not null default '';
+  alter table stock_docs add column party text not null default '';
+  create index stock_docs_lately on stock_docs (company, wh, mat, booking, road, user_id);
+  insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, at, st, demo,
+      reason, order_no, record, moved, cost, priced)
+    select company, id, no, case when moved > 0 then '移入' else '移出' end, '', sku, abs(moved), '', '', '', '', 0, '', at, '', 0,
+      reason, order_no, record, moved, cost, priced from stock_line_uses;
+  drop table stock_line_uses`,
 ]

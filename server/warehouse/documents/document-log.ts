@@ -34,38 +34,45 @@ type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoa
     vid?: string
     undo?: string
     costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced' | 'share'>
+    entered?: Entered
   }
+
+/** How it was entered, for whoever enters the same on another screen. */
+export interface Entered {
+  /** One call of `bookStock`. */
+  booking: number
+  road: string
+  user_id: number
+  /** For which record, and for whom. */
+  serves: string
+  served: string
+  party: string
+}
+const UNASKED = { booking: 0, road: '', serves: '', served: '', party: '' }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST, id = newId() } = document
-  const { in: comesIn, out: leaves, counted } = DOCUMENT_KINDS[kind]
+  const { in: comesIn, out: leaves, counted, unseen } = DOCUMENT_KINDS[kind]
   const { reason, order_no, record, moved, cost, priced, share } = costing
+  const { entered = { ...UNASKED, user_id: session.user } } = document
+  const { booking, road, user_id, serves, served, party } = entered
   if (undo && !undoOf(undo)) throw new Error(`No onUndo says how to take back "${undo}"`)
   if (undo && !comesIn && !leaves)
     throw new Error(`DOCUMENT_KINDS doesn't say whether taking back "${kind}" brings goods or removes them`)
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
-      order_no, record, moved, cost, priced, share, demo)
+      order_no, record, moved, cost, priced, share, booking, road, serves, served, party, demo)
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
-      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${share}, 0)`
-  if (!counted)
+      ${by || session.name}, ${user_id}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
+      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${share}, ${booking}, ${road}, ${serves}, ${served}, ${party}, 0)`
+  if (!counted && !unseen)
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
   return id
-}
-
-/** What this document tells has given way to another one, so it can't be taken back any more. Answers the `undo` of its movement. */
-export async function settleDocument({ sql, session: { company } }: InCompany, id: number) {
-  const [document] = await sql<{
-    undo: string
-  }>`select undo from stock_docs where company = ${company} and id = ${id}`
-  await sql`update stock_docs set undo = '' where company = ${company} and id = ${id}`
-  return document?.undo ?? ''
 }
 
 /** The documents of a code that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */

@@ -35,6 +35,7 @@ const edit = { module: 'wms', edit: true } as const
 
 const [IN, OUT] = [states(DOCUMENT_KINDS, 'in'), states(DOCUMENT_KINDS, 'out')]
 const [DAILY, COUNTED] = [states(DOCUMENT_KINDS, 'daily'), states(DOCUMENT_KINDS, 'counted')]
+const UNSEEN = states(DOCUMENT_KINDS, 'unseen')
 
 export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/book': {
@@ -67,7 +68,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'GET /wms/docs': {
     right: read,
     async run(reading) {
-      const { sku, vid, touching = '', wh = '', rel = '', before, limit } = reading.query
+      const { sku, vid, touching, wh = '', before, limit } = reading.query
       const page = {
         below: Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER,
         most: limitOf(limit, 5000, 100),
@@ -79,7 +80,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
             ? await documentsOfSupplier(reading, vid, page)
             : touching
               ? await documentsAbout(reading, touching, page)
-              : await documentsIn(reading, { wh, rel }, page)
+              : await documentsIn(reading, wh, page)
       return { list: rows.map(documentFor(reading.session)), total: rows.length && total }
     },
   },
@@ -119,9 +120,10 @@ interface Page {
 /** What a count has found of some goods is shown in their own record alone: elsewhere, the count's paper tells of all. */
 async function documentsOfGoods({ sql, session: { company } }: Acting, sku: string, { below, most }: Page) {
   const rows = await sql<Columns>`
-    select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
+    select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} and kind not in ${UNSEEN}
+    order by id desc limit ${most}`
   const [all] = await sql<Total>`
-    select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
+    select count(*) as total from stock_docs where company = ${company} and sku = ${sku} and kind not in ${UNSEEN}`
   return { rows, ...all! }
 }
 
@@ -149,29 +151,21 @@ async function documentsAbout(reading: Acting, wh: string, { below, most }: Page
   // The whole log would be searched for what it hasn't got.
   if (!all!.total) return NONE
   const rows = await sql<Columns>`
-    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
+    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED} and kind not in ${UNSEEN}
       and (sku in (select sku from stock where company = ${company} and wh = ${wh}) or replace(loc, ${place}, '') <> loc)
     order by id desc limit ${most}`
   return { rows, ...all! }
 }
 
-/** Those of a warehouse, or of all, whose `rel` holds that text. */
-async function documentsIn(
-  { sql, session: { company } }: Acting,
-  { wh, rel }: Record<'wh' | 'rel', string>,
-  { below, most }: Page,
-) {
-  const [all] = await (rel
-    ? sql<Total>`
-      select count(*) as total from stock_docs where company = ${company} and kind not in ${COUNTED}
-        and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
-    : sql<Total>`
-      select coalesce(sum(documents), 0) as total from stock_doc_counts
-      where company = ${company} and (${wh} = '' or wh = ${wh})`)
+/** Those of a warehouse, or of all. */
+async function documentsIn({ sql, session: { company } }: Acting, wh: string, { below, most }: Page) {
+  const [all] = await sql<Total>`
+    select coalesce(sum(documents), 0) as total from stock_doc_counts
+    where company = ${company} and (${wh} = '' or wh = ${wh})`
   if (!all!.total) return NONE
   const rows = await sql<Columns>`
-    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
-      and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
+    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED} and kind not in ${UNSEEN}
+      and (${wh} = '' or wh = ${wh})
     order by id desc limit ${most}`
   return { rows, ...all! }
 }

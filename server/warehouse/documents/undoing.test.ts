@@ -368,7 +368,7 @@ test('a paper by hand that has given way to the order’s own isn’t taken back
   const asked = await post('/prod/wo/pick', { ...pick, twins: {} }).catch(({ message }: Error) => message)
   expect(asked).toContain('是同一批吗')
   const [moved] = await inside(
-    ({ sql }) => sql`select booking from stock_moves where company = ${company} order by id desc limit 1`,
+    ({ sql }) => sql`select booking from stock_docs where company = ${company} order by booking desc limit 1`,
   )
   await post('/prod/wo/pick', { ...pick, twins: { [`stock ${moved!.booking}`]: 'same' } })
   await expect(post('/wms/doc/undo', { id })).rejects.toThrow('不能撤回')

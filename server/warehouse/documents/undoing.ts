@@ -6,7 +6,7 @@
 import { groupBy } from '../../../api/groups'
 import { figureText, round, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import { type DocumentsApi, RightQuantity } from '../../../api/warehouse/stock'
 import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
@@ -17,8 +17,7 @@ import { correctCosts } from '../../finance/ledger/later-costs'
 import { batchOf } from '../stock/batches'
 import { countFollows } from './counts'
 import { undoableAs, undoOf } from './document-log'
-import { forgetMoved } from '../stock/moved-lately'
-import { type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
+import { hadLeft, type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
 import { correctDelivered } from '../costs/bought'
 
@@ -120,10 +119,7 @@ export async function moveBack(
   if (hadLeft(papers[0].kind))
     for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   await countsFollow(moving.filter(({ qty }) => qty > 0))
-  for (const paper of wrong) {
-    await forgetMoved(change, paper.id)
-    await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
-  }
+  for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   return vno
 }
 
@@ -142,7 +138,6 @@ export async function placeOf({ sql, session }: InCompany, papers: readonly Pape
 }
 
 const OUT = states(DOCUMENT_KINDS, 'out')
-const hadLeft = (kind: DocumentKind) => DOCUMENT_KINDS[kind].out === true
 
 /** Its cost has been put right by then. */
 const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved }: Paper) =>
@@ -153,13 +148,11 @@ const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved }: Pa
 export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<Paper, 'sku' | 'no'>) {
   const own = await sql<Paper>`
     select id, qty, unit, rel from stock_docs
-    where company = ${session.company} and sku = ${sku} and no = ${no} and st <> ${TAKEN_BACK}`
+    where company = ${session.company} and sku = ${sku} and no = ${no} and no <> '' and st <> ${TAKEN_BACK}`
   for (const { id, qty, unit, rel } of own)
     await sql`update stock_docs
       set qty = 0, moved = 0, owed = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
       where company = ${session.company} and id = ${id}`
-  if (no)
-    await sql`delete from stock_line_uses where company = ${session.company} and sku = ${sku} and no = ${no}`
 }
 
 /** The records for which goods had left by documents that were taken back, to be entered anew. */

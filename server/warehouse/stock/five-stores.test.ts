@@ -197,7 +197,7 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
   for (let step = 0; step < 150; step++) {
     const name = any(Object.keys(steps))
     // Nobody is asked whether a step is what another one has booked.
-    await inside(({ sql }) => sql`delete from stock_moves`)
+    await inside(({ sql }) => sql`update stock_docs set booking = 0`)
     await inside(({ sql }) => sql`delete from just_entered`)
     await steps[name]!()
     const at = `step ${step}: ${name}`

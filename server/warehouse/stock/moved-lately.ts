@@ -1,59 +1,23 @@
 /**
  * What has moved since yesterday, for the question whether a movement is one that a colleague, or another screen, has
- * entered already. `bookStock` asks before it books, and notes afterwards what it has booked.
+ * entered already. `bookStock` asks before it books.
  */
 import { dayText, midnight, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { newId } from '../../base/database'
-import { pruning } from '../../base/jobs'
-import type { InCompany } from '../../base/lists'
-import { isSame } from '../../base/twins'
+import { firstIdAt, newId, timeOfId } from '../../base/database'
 import { madeIn } from '../../base/made-in'
-import type { Booked, Booker, Movement, Served, StockLine } from './movement'
+import { isSame } from '../../base/twins'
+import { memberById } from '../../org/people'
+import { hadLeft, type Paper } from '../costs/document-costs'
+import type { Entered } from '../documents/document-log'
+import type { Booker, Movement, Served, StockLine } from './movement'
 import { stockRowOf } from './rows'
 import { inStockUnitIfKnown } from './units'
-
-export const movedTables = [
-  ...madeIn(
-    2,
-    // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
-    `create table stock_moves (
-    company bigint not null, id bigint not null, booking bigint not null, at bigint not null, user_id bigint not null,
-    who text not null, road text not null, reason text not null, goods text not null, sku text not null,
-    wh text not null, qty double precision not null, unit text not null, serves text not null, no text not null,
-    party text not null, order_no text not null, rel text not null, primary key (company, id));
-  create index stock_moves_by_age on stock_moves (at)`,
-    `create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
-  ),
-  `alter table stock_moves add column doc bigint not null default 0`,
-]
-
-const since = () => midnight(-1)
-
-export const pruneMoves = pruning((sql) => sql`delete from stock_moves where at < ${since()}`)
 
 /** Costs, bills and goods under way rest on what has moved for these, so their movements are never taken back. */
 const ORDERS: readonly string[] = ['work', 'sale', 'purchase', 'transfer']
 
-export interface Earlier {
-  id: number
-  doc: number
-  booking: number
-  at: number
-  who: string
-  road: string
-  reason: string
-  goods: string
-  sku: string
-  wh: string
-  qty: number
-  unit: string
-  serves: string
-  no: string
-  party: string
-  order_no: string
-  rel: string
-}
+export type Earlier = Paper & Entered & { handler: string }
 
 /** Finished goods have a code of their own for each order, and their product's name. */
 export const calledAlike = (name: string) => name.replace(/^成品·/, '')
@@ -82,22 +46,23 @@ export async function sameLately(change: Booker, lines: readonly StockLine[], mo
     }
   }
   for (const [booking, moves] of found) {
-    const { who, at, qty } = moves[0]!
+    const { user_id, handler, kind, ...first } = moves[0]!
+    const who = (await memberById(change, user_id))?.name ?? handler
     // A paper by hand may say nothing of what it was for.
-    const rel = moves[0]!.rel.replace(/^—?$/, qty < 0 ? '出库' : '入库')
-    const what = moves.map(({ goods, qty, unit }) => `${goods} ${Math.abs(qty)} ${unit}`).join('、')
-    const question = `${who} 已登记过 ${what}（${rel}，${timeOf(at)}）。是同一批吗？`
+    const rel = first.rel.replace(/^—?$/, hadLeft(kind) ? '出库' : '入库')
+    const what = moves.map(({ mat, qty, unit }) => `${calledAlike(mat)} ${qty} ${unit}`).join('、')
+    const question = `${who} 已登记过 ${what}（${rel}，${timeOf(booking)}）。是同一批吗？`
     const drops = isNoMore(moving.serves, moves[0]!) || undefined
     if (!(await isSame(change, { id: `stock ${booking}`, question, drops }))) continue
-    const stands = ORDERS.includes(moves[0]!.serves) && moves[0]!.no
+    const stands = ORDERS.includes(first.serves) && first.served
     if (stands) for (const line of asked) if (moves.some((move) => isOf(move, line))) there.add(line.sku)
     if (!stands) replaced.push(...(await allOf(change, moves)))
   }
   return { replaced, there }
 }
 
-const isOf = ({ sku, goods }: Earlier, line: StockLine) =>
-  sku === line.sku || goods === calledAlike(line.fresh?.name ?? '')
+const isOf = ({ sku, mat }: Earlier, line: StockLine) =>
+  sku === line.sku || calledAlike(mat) === calledAlike(line.fresh?.name ?? '')
 
 /** Nobody is asked about the line where a report, or the store from which the goods come, is asked about already. */
 export function isOwnEvent({ sku, wh, qty }: StockLine, lines: readonly StockLine[], { as }: Movement) {
@@ -113,13 +78,13 @@ async function movedLately(change: Booker, line: StockLine, { filed }: Movement)
   const { sql, session, entry } = change
   const { sku, wh, qty, unit = '', fresh } = line
   const [user, { road }] = [filed?.id ?? session.user, entry!]
-  const goods = (await stockRowOf(change, sku))?.name ?? fresh?.name ?? ''
-  return sql<Earlier>`select * from stock_moves
-    where company = ${session.company} and wh = ${wh} and goods = ${calledAlike(goods)}
-      and not (road = ${road} and user_id = ${user})
-      and at >= ${since()} and qty * ${qty} > 0
-      and (abs(qty - ${qty}) < 0.0001 or (unit <> ${unit} and ${unit} <> ''))
-    order by at desc`
+  const name = calledAlike((await stockRowOf(change, sku))?.name ?? fresh?.name ?? '')
+  const lately = await sql<Earlier>`select * from stock_docs
+    where company = ${session.company} and wh = ${wh} and mat in (${name}, ${`成品·${name}`})
+      and booking >= ${firstIdAt(midnight(-1))} and not (road = ${road} and user_id = ${user})
+      and qty > 0 and (abs(qty - ${Math.abs(qty)}) < 0.0001 or (unit <> ${unit} and ${unit} <> ''))
+    order by booking desc`
+  return lately.filter(({ kind }) => hadLeft(kind) === qty < 0)
 }
 
 function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving: Movement) {
@@ -131,8 +96,8 @@ function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving:
   if (kind && other && kind !== other) return false
   if (as === move.reason && vid && move.party && vid !== move.party) return false
   if (!serves || serves.kind !== move.serves) return true
-  if (serves.no && move.no && serves.no !== move.no) return false
-  return !(serves.rest && (serves.no ?? '') === move.no)
+  if (serves.no && move.served && serves.no !== move.served) return false
+  return !(serves.rest && (serves.no ?? '') === move.served)
 }
 
 /** What is made comes in, and what is used goes out, whichever way. */
@@ -143,48 +108,45 @@ function kindOf(as: string, qty: number) {
 
 async function isAsMuch(change: Booker, move: Earlier, { sku, qty, unit = move.unit }: StockLine) {
   const converted = await inStockUnitIfKnown(change, { qty, unit }, { sku, unit: move.unit })
-  return converted !== undefined && Math.abs(converted - move.qty) < 0.0001
+  return converted !== undefined && Math.abs(Math.abs(converted) - move.qty) < 0.0001
 }
 
 /** Whether what is being entered would add nothing to what has moved: a paper by hand, or the same record's once more. */
 const isNoMore = (serves: Served | undefined, found: Earlier) =>
-  !serves || (!serves.ends && serves.kind === found.serves && [undefined, found.no].includes(serves.no))
+  !serves || (!serves.ends && serves.kind === found.serves && [undefined, found.served].includes(serves.no))
 
-/** All that the booking has done with these goods, also at the line. Nobody is asked about it again. */
-async function allOf({ sql, session }: Booker, moves: readonly Earlier[]) {
+/** All that the booking has done with these goods, also at the line. Nobody is asked about it again, nor takes it back. */
+async function allOf({ sql, session: { company } }: Booker, moves: readonly Earlier[]) {
   const all: Earlier[] = []
-  const { booking } = moves[0]!
   for (const sku of new Set(moves.map((move) => move.sku)))
     all.push(
-      ...(await sql<Earlier>`delete from stock_moves
-        where company = ${session.company} and booking = ${booking} and sku = ${sku} returning *`),
+      ...(await sql<Earlier>`select * from stock_docs
+        where company = ${company} and sku = ${sku} and booking = ${moves[0]!.booking} and qty > 0`),
     )
+  for (const { id } of all)
+    await sql`update stock_docs set booking = 0, undo = '' where company = ${company} and id = ${id}`
   return all
 }
 
-/** What moved by that document was entered wrongly, so nobody is asked any more whether theirs is the same. */
-export const forgetMoved = ({ sql, session: { company } }: InCompany, doc: number) =>
-  sql`delete from stock_moves where company = ${company} and booking in (
-    select booking from stock_moves where company = ${company} and doc = ${doc})`
-
-const timeOf = (at: number) => {
-  const text = timeText(at)
+const timeOf = (booking: number) => {
+  const text = timeText(timeOfId(booking))
   return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`
 }
 
-/** Notes what a request has moved, so that the next one can be asked about it. */
-export async function noteMoved(change: Booker, booked: readonly Booked[], moving: Movement) {
-  const { sql, session, entry } = change
+/** How a request enters this movement, so that the next one can be asked about it. */
+export function enteredBy(
+  { entry, session }: Booker,
+  { as, serves, vid, filed }: Movement,
+): Entered | undefined {
   // Who enters what a count has found, or missed, is asked by `movedBefore`.
-  if (!entry || moving.as === 'count') return
-  const { as, rel, order = '', serves, vid = serves?.party ?? '', filed } = moving
-  const [booking, at] = [newId(), Date.now()]
+  if (!entry || as === 'count') return undefined
+  const booking = newId()
   entry.own.add(`stock ${booking}`)
-  for (const { row, moved, doc = 0 } of booked)
-    if (row && moved)
-      await sql`insert into stock_moves (company, id, booking, at, user_id, who, road, reason, goods, sku, wh, qty, unit,
-          serves, no, party, order_no, rel, doc)
-        values (${session.company}, ${newId()}, ${booking}, ${at}, ${filed?.id ?? session.user},
-          ${filed?.name ?? session.name}, ${entry.road}, ${as}, ${calledAlike(row.name)}, ${row.sku}, ${row.wh},
-          ${moved}, ${row.unit}, ${serves?.kind ?? ''}, ${serves?.no ?? ''}, ${vid}, ${order}, ${rel}, ${doc})`
+  const { kind = '', no = '', party = '' } = serves ?? {}
+  const entered = { booking, road: entry.road, user_id: filed?.id ?? session.user }
+  return { ...entered, serves: kind, served: no, party: vid ?? party }
 }
+
+const GONE = 'drop table if exists stock_moves'
+/** It told what the documents tell now. */
+export const movedTables = [...madeIn(2), GONE, GONE]

@@ -194,7 +194,7 @@ test('after any road, documents explain each store, batches fit into it, and the
   }
   const documents = await inside(
     ({ sql, session }) => sql<{ kind: string; wh: string; qty: number }>`
-    select kind, wh, qty from stock_docs where company = ${session.company}`,
+    select kind, wh, qty from stock_docs where company = ${session.company} and kind in ('入库', '出库')`,
   )
   const { at } = await stands()
   for (const wh of [R, OTHER]) {

@@ -67,7 +67,7 @@ test('a count that goods have left meanwhile is counted again, and no row waits 
   await book('出库', 'F-01', 'WH-02', qty - 31)
   await post('/wms/count/approve', { no: count.no }, app.admin)
   expect((await rowOf('F-01', 'WH-02'))!.qty).toBe(0)
-  const [document] = (await documents('wh=&rel=已审批')).list
+  const [document] = (await documents('wh=')).list
   expect(document).toMatchObject({ qty: 1, rel: `盘盈盘亏调整（已审批）：${name} -1 ${unit}` })
 })
 
@@ -110,14 +110,14 @@ test('several lines are booked whole or not at all', async () => {
 
 test('an outbound leaves the location alone, and a location transfer the quantity', async () => {
   expect((await book('出库', 'F-02', 'WH-02', 5)).data).toMatchObject({ qty: 175, loc: 'C-03' })
-  expect(
-    (await book('调拨', 'F-02', 'WH-02', 1, { from: 'C-03', loc: 'D-05', rel: '100%_' })).data,
-  ).toMatchObject({ qty: 175, loc: 'D-05' })
+  expect((await book('调拨', 'F-02', 'WH-02', 1, { from: 'C-03', loc: 'D-05' })).data).toMatchObject({
+    qty: 175,
+    loc: 'D-05',
+  })
   expect((await documents('sku=F-02')).list).toMatchObject([
     { loc: 'C-03→D-05' },
     { loc: 'C-03', rel: '—', by: '陈国梁' },
   ])
-  expect((await documents('rel=%25_')).total).toBe(1)
 })
 
 const transfer = { sku: 'F-001', fromWh: 'WH-02', toWh: 'WH-06', qty: 1, toLoc: '', note: '' }

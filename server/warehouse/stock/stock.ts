@@ -16,14 +16,14 @@ import { postLateCost } from '../../finance/ledger/sale-vouchers'
 import { leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
 import { movedBefore } from './counted'
-import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
+import { addDocument, documentNumber, type Entered } from '../documents/document-log'
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
-import { type Earlier, noteMoved, sameLately } from './moved-lately'
+import { type Earlier, enteredBy, sameLately } from './moved-lately'
 import { noteDelivery } from '../costs/bought'
 import { keepAgain, keptLeave } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
-import { noteLineUse, placeAfter } from '../costs/document-costs'
+import { hadLeft, NO_COST, placeAfter } from '../costs/document-costs'
 import { priceOf, takeFirstPrice } from '../costs/prices'
 import { valueThen } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
@@ -58,28 +58,27 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     for (const follow of moved.length ? heard('movedBefore') : []) await follow(change, place!, moved)
   }
   await counted(earlier.before.filter(({ qty }) => qty < 0))
-  const settled = []
-  for (const move of replaced) settled.push(await settleDocument(change, move.doc))
   // Goods that left come back first, so that there are enough. Those that came in are taken out last.
-  const hadLeft = replaced.some(({ qty }) => qty < 0)
-  if (hadLeft) await takeBack(change, replaced, movement)
+  const isBack = replaced.some(({ kind }) => hadLeft(kind))
+  if (isBack) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
   const no = movement.no ?? (log && lines.length ? await documentNumber(change) : '')
   const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
   for (const [at, line] of lines.entries()) {
     // What has moved for another order already, and is the same, isn't moved again.
     const stands = there.has(line.sku) && { qty: 0, batch: undefined }
-    const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
+    const batched = line.batched ?? (isBack && replaced.some(({ sku }) => sku === line.sku))
     const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
     booked.push(await bookLine(change, own, { ...movement, no }))
   }
-  if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
+  if (replaced.length && !isBack) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
+    const entered = enteredBy(change, movement)
     const more = new Map<number, number>()
     for (const each of booked) {
-      each.doc = await logMove(change, each, booked, { ...movement, no })
+      each.doc = await logMove(change, each, booked, { ...movement, no, entered })
       if (!each.doc || post !== postPurchase) continue
       const bought = { id: each.doc, vid, sku: each.row!.sku, owed: toCents(-each.cost!) }
       const invoiced = await noteDelivery(change, bought, { party: { id: vid, name: vendor }, summary, date })
@@ -98,20 +97,16 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   await counted(earlier.before.filter(({ qty }) => qty > 0))
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (post === postIssue && order) await postLateCost(change, order, date)
-  await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, { ...movement, no })
   // Nobody has waited for what the demonstration begins with.
   if (!stays && !movement.undoes && movement.as !== 'opening') await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.keeperKnows) await tellKeepers(change, handed, { ...movement, no })
-  return { lines: booked, vno: voucher?.vno, replaced: settled }
+  return { lines: booked, vno: voucher?.vno, replaced: replaced.map(({ undo }) => undo) }
 }
 
-/**
- * Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. Answers its
- * id.
- */
+/** Each movement is told by a row. Where another record tells of it, such as a report at the line, nobody sees it. Answers its id. */
 async function logMove(
   change: Booker,
   { row, moved, converted, cost = 0, priced, place }: Booked,
@@ -124,33 +119,32 @@ async function logMove(
     serves,
     shipment,
     record = shipment ?? serves?.no ?? '',
+    entered,
     ...movement
-  }: Movement,
+  }: Movement & { entered?: Entered },
 ) {
   if (!row || !moved) return undefined
   const { log }: Move = MOVES[as]
+  const isSeen = log && !isBookedByStore(row, moved, booked)
   const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
-  const costing = priced === undefined ? undefined : { ...goods, priced }
+  const costing = priced === undefined ? { ...NO_COST, reason: as, order_no: order } : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
   const id = place ? await placeAfter(change, place) : newId()
   const at = movement.date ? movement.date + timeText().slice(10) : momentOf(change)
-  if (!log || isBookedByStore(row, moved, booked)) {
-    if (costing) await noteLineUse(change, sku, { ...costing, id, no, at })
-    return id
-  }
-  const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
-  const { by, rel, undo } = movement
-  const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
-  return addDocument(change, { id, at, ...paper })
+  const { by, rel, vid = '' } = movement
+  const paper = { id, at, no, mat, sku, qty: Math.abs(moved), unit, wh, by, rel, costing, entered }
+  if (!isSeen) return addDocument(change, { ...paper, kind: moved > 0 ? '移入' : '移出', loc: '', st: '' })
+  const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, undo } = movement
+  return addDocument(change, { ...paper, kind, loc, st, vid, undo })
 }
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
 async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {
   const [{ reason, order_no: order }] = moves as [Earlier]
-  const lines = moves.map(({ sku, wh, qty, unit }): StockLine => {
+  const lines = moves.map(({ sku, wh, qty, unit, kind }): StockLine => {
     // What lies at the line may have been used by now.
     const short = wh === LINE_STORE ? 'takeAll' : undefined
-    return { sku, wh, unit, qty: -qty, batched: 'undone', short }
+    return { sku, wh, unit, qty: hadLeft(kind) ? qty : -qty, batched: 'undone', short }
   })
   const as = reason as Movement['as']
   await bookStock({ ...change, entry: undefined }, lines, {

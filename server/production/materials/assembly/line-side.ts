@@ -36,7 +36,7 @@ import { bookStock, madeUpLine } from '../../../warehouse/stock/stock'
 import { lineStock, rowsOf, stockAt, stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { usableStock } from '../../../warehouse/stock/usable'
-import { lineUseOf, NO_COST, type Papers, papersOf } from '../../../warehouse/costs/document-costs'
+import { type Costing, NO_COST, type Papers, papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onWholeUndo, placeOf } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
@@ -250,7 +250,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       if (!isOwnOfToday(output, change.session.user)) demand(change.session, PLANNING)
       const { no, sku, name, qty, unit, date, at = date } = output
       const goods = { no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit } as const
-      const costing = (await lineUseOf(change, output)) ?? { ...NO_COST, id: 0 }
+      const [costing = { ...NO_COST, id: 0 }] = await change.sql<Costing>`select * from stock_docs
+        where company = ${change.session.company} and sku = ${sku} and no = ${no}`
       const paper = { ...costing, ...goods, rel: madeText(name), at, st: '', vid: '', undo: '' }
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
