@@ -17,8 +17,8 @@ export interface PurchaseReturn extends Bought {
   at: string
   st: ReturnState
   way?: ReturnWay
-  /** The return of which this is the rest, as only a part of that was decided on. */
-  restOf?: string
+  /** The inspection that has refused them; unknown of the oldest. */
+  arrival?: string
 }
 
 export interface Inspection extends Bought {
@@ -31,6 +31,8 @@ export interface Inspection extends Bought {
   at: string
   /** The voucher that books what was accepted. */
   vno?: string
+  /** The hub's receipt, where that tells of it. */
+  grn?: string
 }
 
 export const Arrival = Adding(

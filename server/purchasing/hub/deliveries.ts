@@ -166,7 +166,7 @@ async function noteInspected(
   const total = exact(ok + bad)
   // An id of the archive, which no supplier of the warehouse has.
   const from = { po, vid: supId, vendor: sup }
-  await logArrival(change, { ...from, sku, mat: name, unit, total, good: ok })
+  await logArrival(change, { ...from, grn: receipt.no, sku, mat: name, unit, total, good: ok })
   await raiseInspection(
     change,
     { source_type: 'purchase', source_no: receipt.no, mat_name: name, sku, unit, qty: total },
@@ -219,7 +219,7 @@ export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
     const { mayCome = 0 } = ordered.find((item) => item.name === name) ?? {}
     if (exact(left - total) > mayCome) refuse(`${name} 登记了 ${total}，待收 ${mayCome}，实际收到的不能更多`)
     lines.push({ ...line, qty: left, ok })
-    await dropArrival(change, { po, sku, total, good }, { total: left, good: ok })
+    await dropArrival(change, { grn, sku }, { total: left, good: ok })
     const qty = exact(total - left)
     await dropInspection(change, { source_type: 'purchase', source_no: grn, sku, qty, left })
   }

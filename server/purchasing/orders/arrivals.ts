@@ -36,7 +36,7 @@ import { demoInspections } from '../demo'
 import { endHubOrder } from '../hub/end-order'
 import { awaitedByHub, openAtHub } from '../hub/records'
 import { servedToo } from '../ordered-twice'
-import { purchased, PURCHASES } from './orders'
+import { lineOf, purchased, PURCHASES } from './orders'
 
 const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
 
@@ -154,7 +154,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         await ARRIVAL_INSPECTIONS.put(change, { ...arrival, at: dayOf(change), vno })
       }
       const bad = round(total - good, 6)
-      const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
+      const returnNo = bad > 0 ? await sendBack(change, line, { arrival: no, qty: bad, why }) : undefined
       const { qc_no } = await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total },
@@ -190,14 +190,13 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         const { sku } = sentBack
         const wh = change.body.wh || RAW_STORE
         const loc = await placeFor(change, sku, wh)
-        const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
-        const goods = line ?? { ...sentBack, no: sentBack.po }
+        const goods = (await lineOf(change, sentBack.po, sku)) ?? { ...sentBack, no: sentBack.po }
         await takeIn(change, goods, { wh, qty, loc }, { rel: `${no} 让步接收入库` })
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
       const other = left ? await returnNumber(change) : undefined
-      if (other) await RETURNS.put(change, { ...whole, no: other, qty: left, restOf: whole.restOf ?? no })
+      if (other) await RETURNS.put(change, { ...whole, no: other, qty: left })
       await audit(change, '处理退货单', `${no} ${way}`)
       return { rest: other }
     },
@@ -244,15 +243,13 @@ export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'n
   return ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayOf(change) })
 }
 
-/** Only so much as is `left` ever came. Without its number, the newest of the same goods is meant. */
+/** Of these goods of the hub's receipt, only so much as is `left` ever came. */
 export async function dropArrival(
   change: InCompany,
-  { po, sku, total, good }: Pick<Inspection, 'po' | 'sku' | 'total' | 'good'>,
+  { grn, sku }: Record<'grn' | 'sku', string>,
   left: Pick<Inspection, 'total' | 'good'>,
 ) {
-  const own = (await ARRIVAL_INSPECTIONS.all(change, { of: sku })).findLast(
-    (each) => each.po === po && each.total === total && each.good === good,
-  )
+  const own = (await ARRIVAL_INSPECTIONS.all(change, { of: sku })).find((each) => each.grn === grn)
   if (own && left.total) await ARRIVAL_INSPECTIONS.put(change, { ...own, ...left })
   else if (own) await ARRIVAL_INSPECTIONS.remove(change, own.no)
 }
@@ -283,7 +280,7 @@ const arrived = (line: Purchase, got: number): Purchase => {
 
 /** The supplier sends the same quantity once more, so the order's line waits for it. */
 async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
-  const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
+  const line = await lineOf(change, po, sku)
   if (!line) return
   await PURCHASES.put(change, arrived(line, rest(line.got, qty)))
 }
@@ -317,13 +314,12 @@ export const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid'
 export const arrivalUndo = onUndo('arrival', async (change, no, papers) => {
   const arrival = (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
   const { po, vid, vendor, sku, mat, unit, total, good, vno } = arrival
-  const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
-  if (!line) return refuse('采购单不存在')
+  const line = (await lineOf(change, po, sku)) ?? refuse('采购单不存在')
   const bad = round(total - good, 6)
   const right = round(good * standing(papers), 6)
   const left = right && round(right + bad, 6)
   const gone = round(total - left, 6)
-  if (bad && !left) await dropReturn(change, { no, po, sku, mat }, bad)
+  if (bad && !left) await dropReturn(change, no)
   const purchase = purchaseOf({ no: po, vid, vendor, mat })
   const back = await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
   await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: gone, left })
@@ -336,24 +332,17 @@ export const arrivalUndo = onUndo('arrival', async (change, no, papers) => {
 })
 
 /** What an arrival that never was had sent back. */
-async function dropReturn(
-  change: Acting,
-  { no, po, sku, mat }: Pick<Inspection, 'no' | 'po' | 'sku' | 'mat'>,
-  bad: number,
-) {
-  const isOfLine = (each: { po: string; sku: string }) => each.po === po && each.sku === sku
-  const arrived = (await ARRIVAL_INSPECTIONS.all(change, { of: sku || mat })).filter(
-    (each) => isOfLine(each) && round(each.total - each.good, 6) === bad,
-  )
-  // Each of them has its return, in the same order.
-  const parts = groupBy((await RETURNS.all(change)).filter(isOfLine), (each) => each.restOf ?? each.no)
-  const returns = [...parts.values()].filter((each) => sum(each, ({ qty }) => qty) === bad)
-  const [own] = returns[arrived.findIndex((each) => each.no === no)] ?? []
-  if (!own) return
-  if (!RETURN_STATES[own.st].open)
-    refuse(`不合格品的退货单 ${own.no} 已处理，不能撤回到货\n数量有误的，请按差额补一张入库单或出库单`)
-  await RETURNS.remove(change, own.no)
-  await dropPaper(change, own)
+async function dropReturn(change: Acting, arrival: string) {
+  const own = (await RETURNS.all(change)).filter((each) => each.arrival === arrival)
+  const settled = own.find(({ st }) => !RETURN_STATES[st].open)
+  if (settled || !own.length)
+    refuse(
+      `不合格品的退货单 ${settled?.no ?? ''} 已处理，不能撤回到货\n数量有误的，请按差额补一张入库单或出库单`,
+    )
+  for (const each of own) {
+    await RETURNS.remove(change, each.no)
+    await dropPaper(change, each)
+  }
 }
 
 const returnNumber = (change: InCompany) => RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
@@ -361,12 +350,11 @@ const returnNumber = (change: InCompany) => RETURNS.newKey(change, (count) => `R
 async function sendBack(
   change: Acting,
   { no: po, vid, vendor, mat, sku, unit }: Purchase,
-  qty: number,
-  why: string,
+  { arrival, qty, why }: Pick<PurchaseReturn, 'arrival' | 'qty' | 'why'>,
 ) {
   const no = await returnNumber(change)
   const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
-  await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
+  await RETURNS.put(change, { ...goods, po, vid, vendor, arrival, why, at: dayText() })
   await addDocument(change, {
     ...goods,
     kind: '退货',

@@ -56,6 +56,9 @@ export const purchased = PURCHASES.derived(
   },
 )
 
+export const lineOf = async (reading: InCompany, po: string, sku: string) =>
+  (await PURCHASES.all(reading)).find((line) => line.no === po && line.sku === sku)
+
 export const waitingPurchases: Waiting<'purchase'> = {
   type: 'purchase',
   icon: '📑',

@@ -8,13 +8,12 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { Hears } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
 import { notifyThoseWho } from '../../messaging/notices'
-import type { InCompany } from '../../base/lists'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { inStockUnit } from '../../warehouse/stock/units'
 import { onUndo } from '../../warehouse/documents/undoing'
 import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
 import { keptGoods, purchaseOf } from './arrivals'
-import { purchased, PURCHASES } from './orders'
+import { lineOf, purchased, PURCHASES } from './orders'
 
 export const purchaseReturns: Hears['wanted'] = {
   async wanting(reading, { sku }, numbers, text) {
@@ -54,6 +53,3 @@ export const returnedUndo = onUndo('returned', async (change, po, papers) => {
   await undoReturn(change, papers, purchaseOf(line))
   await PURCHASES.put(change, { ...line, back: rest(line.back ?? 0, returned) || undefined })
 })
-
-const lineOf = async (reading: InCompany, po: string, sku: string) =>
-  (await PURCHASES.all(reading)).find((line) => line.no === po && line.sku === sku)

@@ -130,16 +130,14 @@ async function bookDifferences(change: Acting, { no, by, diffs }: StockCount, da
   // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
   const held = await everHeld(change)
   const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
-  const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
-  const lacking = corrections.filter(({ qty }) => qty < 0)
+  const others = corrections.filter((line) => !brought.includes(line))
   countOn(change, date)
   const serves = { kind: 'count', no } as const
   const paper = { as: 'count', no, by, rel: '盘点调整（已审批）', st: '已完成', date, serves } as const
   return [
     ...rightened,
     ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈', undo: 'hand' })).lines,
-    ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
-    ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
+    ...(await bookStock(change, others, paper)).lines,
   ]
 }
 
@@ -216,7 +214,6 @@ async function bookMissed(
     as: 'count',
     no,
     by,
-    kind: qty > 0 ? '盘盈' : '盘亏',
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
     date,

@@ -134,7 +134,8 @@ async function logMove(
   const { by, rel, vid = '' } = movement
   const paper = { id, at, no, mat, sku, qty: Math.abs(moved), unit, wh, by, rel, costing, entered }
   if (!isSeen) return addDocument(change, { ...paper, kind: moved > 0 ? '移入' : '移出', loc: '', st: '' })
-  const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, undo } = movement
+  const [came, left] = as === 'count' ? (['盘盈', '盘亏'] as const) : (['入库', '出库'] as const)
+  const { kind = moved > 0 ? came : left, loc = row.loc, st = `已${kind}`, undo } = movement
   return addDocument(change, { ...paper, kind, loc, st, vid, undo })
 }
 
