@@ -153,6 +153,20 @@ test('an approver who decides later finds the document among their reminders, on
   expect(shown()).toMatch(/1项未完成.*报价审批·吴晓燕（Q-1）审批剩2天负责.*｜后天｜来自「审批Q-1」/)
 })
 
+test.each(['vDocDetail', 'vDocTrace', 'vTodoDetail'] as const)(
+  '%s tells what an approver has changed',
+  async (screen) => {
+    enter({ user: 5 })
+    const change = { field: '实际报价', from: '65000', to: '60000', by: '陈国梁', at: AT }
+    answer({
+      'GET /approval/doc': { ...doc, valsLog: [change] },
+      'GET /approval/people': { all: [], next: [] },
+    })
+    await show(screen, 'Q-1')
+    expect(shown()).toContain('陈国梁2026-01-0508:30修改「实际报价」：¥65,000→¥60,000')
+  },
+)
+
 test('who has paid a document’s money reads whether the books have it', () => {
   expect(bookingOf({ type: '费用报销' })).toBe('')
   // Wages are booked when their payslips are paid. By hand, they would be there twice.

@@ -17,7 +17,7 @@ import { apiGet } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
-import { copiedLines, loadDocument, me, nodeLines, openNodes, toItsList } from './document'
+import { changeNotes, copiedLines, loadDocument, me, nodeLines, openNodes, toItsList } from './document'
 import { evidenceOf } from './evidence'
 import { decisionPanel } from './panel'
 import { restButton } from './payout'
@@ -50,6 +50,7 @@ export async function vDocDetail(no?: string) {
       card(
         '📋 提交内容',
         facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
+        changeNotes(doc),
       ),
       attachmentList(doc),
       evidenceOf(doc),

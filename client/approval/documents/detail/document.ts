@@ -5,8 +5,10 @@ import {
   type DocumentNode,
   nodeStatus,
 } from '../../../../api/approval/documents/record'
+import { valueText } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Reply } from '../../../../api/contract'
+import { minuteOf, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { myUser } from '../../../shell/session/user'
 import { apiGet } from '../../../shell/requests/rest'
@@ -76,3 +78,13 @@ export function copiedLines({ readers, ccs }: Pick<ApprovalDocument, 'readers' |
     Boolean,
   )
 }
+
+/** What approvers have changed in the values, each with who did it and when. */
+export const changesOf = ({ valsLog }: Pick<ApprovalDocument, 'valsLog'>) =>
+  valsLog.map(({ field, from, to, by, at }) => {
+    const [before, after] = [from, to].map((value) => valueText(field, value ?? '') || '—')
+    return [`修改「${field}」：${before} → ${after}`, by, minuteOf(at)] as const
+  })
+
+export const changeNotes = (doc: ApprovalDocument) =>
+  changesOf(doc).map(([change, by, at]) => note(`✎ ${by} ${at} ${change}`))

@@ -33,7 +33,7 @@ import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { statusColour, statusTag } from '../centre/items'
-import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
+import { changeNotes, loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './hand-over'
 import type { ListName, Stored } from '../../../../api/records'
 import { rowOf } from '../../../shell/requests/mirrors'
@@ -57,7 +57,7 @@ export async function vTodoDetail(no?: string) {
 
   return drawPage(
     { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
-    panel(facts(...values, ['单据编号', no])),
+    panel([facts(...values, ['单据编号', no]), changeNotes(doc)]),
     card(
       link('审批流程 ›', () => show('vFlowInfo', no)),
       timeline([
@@ -108,7 +108,7 @@ export async function vFlowInfo(no?: string) {
 
   return drawPage(
     { back: ['返回单据', () => show('vTodoDetail', no)], title: '审批流详情', sub: no },
-    card('申请详情', facts(...values)),
+    card('申请详情', [facts(...values), changeNotes(doc)]),
     card('审批配置', settings(doc, doc.source)),
     card(
       '流转记录',

@@ -7,6 +7,7 @@ import { pictureUrl } from '../../../kit/links'
 import { printPage, printTable } from '../../../kit/print'
 import { minuteOf } from '../../../kit/page'
 import { BRAND, PRODUCT } from '../../../shell/session/user'
+import { changesOf } from '../detail/document'
 import { LOG_HEADINGS, logCells, resultOf } from './log'
 import './trace.css'
 
@@ -61,6 +62,7 @@ function certificate(doc: ApprovalDocument) {
         : []),
       [rejection ? '重新提交' : '提交', by, minuteOf(doc.at)],
       ...urges.map((urge) => ['催办', urge.by, minuteOf(urge.at)]),
+      ...changesOf(doc),
       ...log.map((entry) => [...actionOf(entry), minuteOf(entry.at)]),
     ])}
     <h2>流程节点</h2>

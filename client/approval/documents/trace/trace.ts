@@ -17,7 +17,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { attachmentList } from '../attachments/attachments'
 import { takeOverButtons } from '../detail/hand-over'
 import { resubmitButton } from '../detail/resubmit'
-import { loadDocument, me, nodeLines, toItsList } from '../detail/document'
+import { changeNotes, loadDocument, me, nodeLines, toItsList } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
 import { restButton } from '../detail/payout'
 import { printTrace } from './certificate'
@@ -39,6 +39,7 @@ export async function vDocTrace(no?: string) {
     ),
     card('单据信息', [
       facts(...Object.entries(doc.vals)),
+      changeNotes(doc),
       html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,
     ]),
     attachmentList(doc),
