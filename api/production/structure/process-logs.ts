@@ -29,8 +29,7 @@ export interface ProcessLog {
   /** The good output. */
   out?: number
   bad: number
-  /** What it adds to the pieces that were known at its step that day, and how many of these have left production. */
-  good: number
+  /** How many pieces have left production by it that nobody had told of on its day. */
   finished: number
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true

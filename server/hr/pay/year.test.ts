@@ -106,7 +106,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     app.database.change(({ sql }) =>
       keepLog(
         { sql, ...within },
-        { ...LOG, worker, date, wage, bad: 0, good: 100, finished: 0, by: worker, filedBy: 3 },
+        { ...LOG, worker, date, wage, bad: 0, finished: 0, by: worker, filedBy: 3 },
       ),
     )
 

@@ -59,7 +59,7 @@ export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace =
   const { no, stepId, by, worker, qty, wage, unit } = log
   const rt = summedUpIn(log)
   const { used: _used, counted: _counted, known: _known, among: _among, ...place } = log
-  if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, good: 0, finished: 0 })
+  if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, finished: 0 })
   else await PROCESS_LOGS.remove(change, no)
   await addToMonth(change, { ...log, qty: -qty, wage: -wage })
   await sql`update process_totals set reports = reports - 1, qty = qty - ${qty}, cents = cents - ${toCents(wage)}

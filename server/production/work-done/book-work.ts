@@ -98,7 +98,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const counted = { newAtStep, finished, bad, unit, product }
-  const onDay = await countInDay(change, day, counted, ofDay)
+  const left = await countInDay(change, day, counted, ofDay)
   const dispatches = by ? await countOnDispatches(change, forDispatches, dispatch?.of) : {}
   const log = await keepLog(
     change,
@@ -112,7 +112,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       unit,
       out: at && goodOutput(at.step, qty),
       bad,
-      ...onDay,
+      finished: left,
       ...moved,
       date: day,
       filedBy: work.filedBy,

@@ -1,5 +1,5 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
-import { exact, round, sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { KnownPieces, ProcessLog } from '../../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { Stored } from '../../../api/records'
@@ -95,8 +95,8 @@ export async function correctOthers(change: InCompany, others: readonly Recounte
   for (const { log, ...more } of others) {
     const moves = await workMovesOf(change, log.no)
     if (!moves) continue
-    const good = exact(log.good + (await correctInDay(change, log, moves, more)))
-    await PROCESS_LOGS.put(change, { ...log, good, finished: round(log.finished + more.finished, 6) })
+    await correctInDay(change, log, moves, more)
+    await PROCESS_LOGS.put(change, { ...log, finished: round(log.finished + more.finished, 6) })
   }
 }
 

@@ -96,10 +96,7 @@ interface Counting extends Progress {
   product: Amount
 }
 
-/**
- * Counts it in the sums of its day. Answers how many of its pieces weren't known there yet, and how many of these have left
- * production, in its own unit.
- */
+/** Counts it in the sums of its day. Answers how many pieces have left production by it that weren't known there yet, in its own unit. */
 export async function countInDay(
   change: InCompany,
   day: string,
@@ -122,18 +119,18 @@ export async function countInDay(
   const left = sign * (Math.min(sign * good, sign * finished) + Math.max(0, sign * (finished - newAtStep)))
   const products = { qty: round(left * product.qty, 6), unit: product.unit }
   await addToDay(change, { ...row, day, unit, [as]: named, ...fresh, finished: products })
-  return { good, finished: round(left, 6) }
+  return round(left, 6)
 }
 
-/** Corrects what a report counts on its day, and answers by how much. What a shift has named there as well stays known. */
-export async function correctInDay(
+/** Corrects what a report counts on its day. What a shift has named there as well stays known. */
+export function correctInDay(
   change: InCompany,
   { date, step: op, unit }: Pick<ProcessLog, 'date' | 'step' | 'unit'>,
   { step, machine, worker, product }: WorkMoves,
   { newAtStep, finished, bad = 0, reports = 0 }: Progress & { bad?: number; reports?: number },
 ) {
   const counted = { newAtStep, finished, bad, unit, product }
-  return (await countInDay(change, date, counted, { step, op, machine, worker, reports })).good
+  return countInDay(change, date, counted, { step, op, machine, worker, reports })
 }
 
 const ownOf = (named: readonly Named[], worker: string): Named =>

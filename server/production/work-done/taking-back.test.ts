@@ -89,12 +89,11 @@ async function openFactory(company: number, plan: number, step: number, picked: 
         ops: orders.flatMap(({ ops }) =>
           ops.map(({ name, done, bad, st }: Record<string, unknown>) => [name, done, bad, st]),
         ),
-        logs: (await list('procLogs')).map(({ by, qty, wage, date, good, finished }) => [
+        logs: (await list('procLogs')).map(({ by, qty, wage, date, finished }) => [
           by,
           qty,
           wage,
           date,
-          good,
           finished,
         ]),
         used: sum((await list('procLogs')).map(({ used }) => used?.['M-1'] ?? 0)),
