@@ -8,8 +8,17 @@ import { dotted } from '../../kit/page'
 import { fmt } from '../../kit/records'
 import { windowOf } from '../../shell/requests/mirrors'
 
-export const loadReportedToday = () =>
-  ifReached(windowOf('procLogs', { during: dayText() }), { rows: [], more: false })
+/** Also of earlier days: leaders type the tickets of the last shift in the morning. */
+export async function loadReportedToday() {
+  const today = dayText()
+  const [ofToday, latest] = await Promise.all(
+    [{ during: today }, { newest: 100 }].map((window) =>
+      ifReached(windowOf('procLogs', window), { rows: [], more: false }),
+    ),
+  )
+  const late = latest!.data.rows.filter(({ date, at }) => date < today && at?.startsWith(today))
+  return { ok: true as const, data: { rows: [...ofToday!.data.rows, ...late] } }
+}
 
 /** What the worker, of whom a form may know only the name, has at one step of a routing. */
 export function reportedToday(
