@@ -92,6 +92,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: ByNumber,
     async run(change) {
       const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
+      if (record.st === '已作废') refuse('这张考核单已作废')
       if (!(await mayTouch(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
       const { id, item, score } = record

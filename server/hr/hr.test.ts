@@ -668,6 +668,7 @@ test('nobody but the owner decides about their own score', async () => {
   const [penalty] = await boss.must('POST /hr/assess/add', { ...own, result: '处罚' })
   expect((await head.call('POST /hr/assess/void', { no: penalty.id })).msg).toContain('企业负责人')
   await boss.must('POST /hr/assess/void', { no: penalty.id })
+  expect((await boss.call('POST /hr/assess/void', { no: penalty.id })).msg).toBe('这张考核单已作废')
 })
 
 test('a passed fix card of the wrong day counts on the right one, or not at all', async () => {

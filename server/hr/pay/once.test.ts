@@ -25,8 +25,8 @@ for (const { no, name, dept } of (await boss.must('GET /hr/emps')) as Employee[]
   await saveEmployee(app, boss.token, { no, name, dept, pos: '', salary: 8000, join: '2020-01-01' })
 
 /** Pays one month's wages to everybody whose slip was approved. */
-async function approve(of: string) {
-  const { no } = await boss.must('POST /hr/pay/submit', { month: of, dept: '全部部门', note: '' })
+async function approve(of: string, dept = '全部部门') {
+  const { no } = await boss.must('POST /hr/pay/submit', { month: of, dept, note: '' })
   const imgs = ['data:image/png;base64,AAAA']
   const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs }
   for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';)
@@ -208,4 +208,23 @@ test('a salary that is corrected for several settled months is told of once', as
   expect(titles.filter((title: string) => title.includes('李小满') && title.includes(older))).toEqual([
     `💰 李小满 ${older}、${month} 的工资已发放，${thisMonth()} 的工资已提交核算`,
   ])
+})
+
+test('what takes back wages for days after the last one pays back no loan', async () => {
+  const [no, name, dept] = ['E004', '周新', '包装组']
+  await saveEmployee(app, boss.token, { no, name, dept, pos: '', salary: 8000, join: `${month}-01` })
+  await approve(month, dept)
+  await boss.must('POST /hr/pay/pay', { month, no })
+  const items = [
+    { code: '1221', debit: 300, credit: 0 },
+    { code: '1002', debit: 0, credit: 300 },
+  ]
+  const lent = { period: thisMonth(), vdate: dayText(), attach: 0, summary: `${name} 借支`, items }
+  await accountant.must('POST /fin/voucher', lent)
+  await boss.must('POST /hr/emp/state', { no, account: false, st: '离职', day: `${month}-10` })
+  await boss.must('POST /hr/pay/batch', { month: thisMonth(), dept, field: 'bonus', amount: 1000, note: '' })
+  await approve(thisMonth(), dept)
+  await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
+  const slip = await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=${no}`)
+  expect([slip.st, slip.deduct > 300, slip.repaid]).toEqual(['已发放', true, undefined])
 })

@@ -28,7 +28,7 @@ import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { type ApprovalApi, approvedIn, hasSalaryFlow } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
-import { CALCULATIONS, isOpen, keepSlip } from './kept'
+import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
 import {
   isOnPayroll,
   newestFirst,
@@ -207,12 +207,12 @@ async function subjectsOfWages(
   return ({ dept }: Payslip) => chosen.get(dept) ?? (workshops.has(dept) ? OVERHEAD : '6602')
 }
 
-/** Answers a function that tells how much of an advance or a loan a slip pays back: its deductions, but for missed days. */
+/** Answers a function that tells how much of an advance or a loan a slip pays back: its deductions, but for missed days and overpaid wages. */
 async function repayments(change: Acting) {
   const loans = [...(await balancesByParty(change, LENT)).values()]
-  return ({ no, deduct, unpaid = 0 }: Payslip) => {
+  return ({ no, deduct, unpaid = 0, overpaid = 0 }: FixedSlip) => {
     const owed = loans.find(({ ids }) => ids.includes(no))?.end ?? 0
-    return Math.max(0, Math.min(round(deduct - unpaid), toYuan(owed)))
+    return Math.max(0, Math.min(round(deduct - unpaid - overpaid), toYuan(owed)))
   }
 }
 

@@ -88,12 +88,13 @@ async function addTakings({ sql, session }: InCompany, sale: string, month: stri
     values (${session.company}, ${sale}, ${month}, ${amount})`
 }
 
-/** The shops' completed orders of a month. */
+/** The shops' completed orders of a month. What was given back for one of an earlier month is no order. */
 export async function takingsOf({ sql, session }: InCompany, month: string) {
-  const [takings] = await sql<{ orders: number; amount: number }>`
-    select coalesce(sum(case when amount < 0 then -1 when amount > 0 then 1 end), 0) as orders, coalesce(sum(amount), 0) as amount
-    from store_takings where company = ${session.company} and ymonth = ${month}`
-  return { orders: takings!.orders, amount: round(takings!.amount) }
+  const rows = await sql<{ sale: string; amount: number }>`
+    select sale, amount from store_takings where company = ${session.company} and ymonth = ${month}`
+  const sales = [...groupBy(rows, ({ sale }) => sale.split(' ', 2).join(' ')).values()]
+  const amounts = sales.map((rows) => round(sum(rows, ({ amount }) => amount)))
+  return { orders: amounts.filter((amount) => amount > 0).length, amount: round(sum(amounts)) }
 }
 
 /** Stands in place of a voucher's id where somebody has booked the shops' sales or costs in another way. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { setTakings } from './costs'
+import { lowerTakings, setTakings } from './costs'
 import { bookStoreStock, type StoreLine } from './stock'
 
 const app = await shareTestApp()
@@ -117,7 +117,13 @@ test("a month's costs stand against its takings", async () => {
   await app.database.change(async ({ sql }) => {
     for (const sale of ['A', 'A', 'B', 'C']) await setTakings({ sql, session }, sale, { day, amount: 400 })
     await setTakings({ sql, session }, 'C')
+    // What comes back for an earlier month's order is no order less.
+    await setTakings({ sql, session }, 'order 1', { amount: 300 })
+    await setTakings({ sql, session }, 'order 2', { day, amount: 0 })
+    await lowerTakings({ sql, session }, 'order 2', 100)
   })
+  const now = (await app.call('GET /store/cost/overview', { token })).data!
+  expect([now.revenue, now.unitCost]).toEqual([200, now.total])
   expect((await app.call(`GET /store/cost/overview?month=${month}`, { token })).data).toEqual({
     total: 958.43,
     revenue: 800,
