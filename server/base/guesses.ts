@@ -5,6 +5,7 @@ import type { Database, Sql } from './database'
 import { refuse } from './endpoints'
 import { pruning } from './jobs'
 import { passwordFits } from './passwords'
+import { putRow } from './rows'
 import { DAY, HOUR } from '../../api/times'
 
 /** Where an account has signed in before, by the random id that each device keeps. */
@@ -77,8 +78,7 @@ const freshOf = (kind: Kind, account: number) => `${kind} renewed ${account}`
  */
 export async function welcomeNewPassword(sql: Sql, account: number) {
   const until = Date.now() + HOUR
-  await sql`insert into attempts (name, count, until) values (${freshOf('login', account)}, 0, ${until})
-    on conflict (name) do update set until = excluded.until`
+  await putRow(sql, 'attempts', { name: freshOf('login', account) }, { until }, { count: 0 })
 }
 
 async function isFresh(sql: Sql, kind: Kind, account = 0) {
@@ -94,10 +94,7 @@ async function knowsDevice(sql: Sql, account: number, device: string) {
 }
 
 export async function rememberDevice(sql: Sql, account: number, device = '') {
-  if (!device) return
-  const now = Date.now()
-  await sql`insert into known_devices (account, device, last_at) values (${account}, ${device}, ${now})
-    on conflict (account, device) do update set last_at = ${now}`
+  if (device) await putRow(sql, 'known_devices', { account, device }, { last_at: Date.now() })
 }
 
 /** Forgets every device on which the account isn't signed in now, such as one that was lost. */

@@ -10,6 +10,7 @@ import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
 import { pruning } from './jobs'
 import { Refusal } from './refusal'
+import { putRow } from './rows'
 
 export const twinsTables = [
   // What a user has said to be another event. Nobody is asked about it again.
@@ -146,8 +147,7 @@ export async function isSame(change: Entering, found: Found) {
 }
 
 export const tellApart = ({ sql, session }: Entering, id: string) =>
-  sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
-    on conflict (company, id) do update set at = excluded.at`
+  putRow(sql, 'told_apart', { company: session.company, id }, { at: Date.now() })
 
 /** Whether somebody has said, since then, that what bears this id is another event. */
 export async function isToldApart({ sql, session }: Entering, id: string, since = 0) {

@@ -21,6 +21,7 @@ import { newId, states } from '../base/database'
 import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
+import { putRow } from '../base/rows'
 import type { Teller } from '../base/subsystem'
 import { checkedName } from '../org/people'
 import { dropTakings, lowerTakings, setTakings } from '../park/store/costs'
@@ -55,10 +56,7 @@ export const branches: Endpoints<BranchesApi> = {
         : { ...body, id: newId() }
       const { id, address, manager, phone } = branch
       const name = checkedName(branch.name, '门店名称')
-      await sql`insert into branches (company, id, name, address, manager, phone)
-        values (${company}, ${id}, ${name}, ${address}, ${manager}, ${phone})
-        on conflict (company, id) do update set
-          name = excluded.name, address = excluded.address, manager = excluded.manager, phone = excluded.phone`
+      await putRow(sql, 'branches', { company, id }, { name, address, manager, phone })
       await sql`update branch_orders set store_name = ${name} where company = ${company} and store_id = ${id}`
       await audit(change, '保存门店', name)
       return { id }

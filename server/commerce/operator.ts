@@ -6,6 +6,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse, audit } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
+import { putRow } from '../base/rows'
 
 export const operatorTables = [
   `create table commissions (company bigint primary key, rate double precision not null)`,
@@ -64,9 +65,9 @@ export const operator: Endpoints<OperatorApi> = {
     body: Commission,
     async run(change) {
       await onlyOperator(change)
-      await change.sql`insert into commissions (company, rate) values (${change.session.company}, ${change.body.rate})
-        on conflict (company) do update set rate = excluded.rate`
-      await audit(change, '设置分润比例', `${change.body.rate}%`)
+      const { rate } = change.body
+      await putRow(change.sql, 'commissions', { company: change.session.company }, { rate })
+      await audit(change, '设置分润比例', `${rate}%`)
     },
   },
 }

@@ -24,6 +24,7 @@ import { onlyOneNamed } from '../org/people'
 import { fetchTyped } from '../outside/addresses'
 import { type DingTalk, openDingTalk } from '../outside/dingtalk'
 import { keepFile } from '../base/files'
+import { putRow } from '../base/rows'
 import type { Employee } from '../../api/org/people'
 
 export const dingTalkTables = [
@@ -168,8 +169,7 @@ async function takeContacts(change: Acting, { depts, people }: Contacts) {
       updated++
     }
     others = others.filter((record) => record !== old)
-    await sql`insert into ding_people (company, ding_id, no) values (${company}, ${id}, ${no})
-      on conflict (company, ding_id) do update set no = excluded.no`
+    await putRow(sql, 'ding_people', { company, ding_id: id }, { no })
   }
   await logOrg(sql, session, '员工', '钉钉同步', `新增 ${added} 人，更新 ${updated} 人`)
   return { depts: depts.length, added, updated }
@@ -213,12 +213,9 @@ async function copyApproval(request: Copying, ding: DingTalk, id: string, templa
     }
     if (files.length) field.value = JSON.stringify(files)
   }
-  await request.change(
-    ({ sql }) => sql`insert into ding_approvals (company, id, created, settled, data, copies)
-      values (${company}, ${id}, ${approval.createTime}, ${settled}, ${JSON.stringify(approval)},
-        ${JSON.stringify(Object.fromEntries(copies))})
-      on conflict (company, id) do update set settled = excluded.settled, data = excluded.data, copies = excluded.copies`,
-  )
+  const kept = { data: JSON.stringify(approval), copies: JSON.stringify(Object.fromEntries(copies)) }
+  const columns = { created: approval.createTime, settled, ...kept }
+  await request.change(({ sql }) => putRow(sql, 'ding_approvals', { company, id }, columns))
 }
 
 function filesIn(value: string): DingFile[] {

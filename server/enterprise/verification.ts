@@ -7,6 +7,7 @@ import { type Endpoints, refuse, audit } from '../base/endpoints'
 import { encipher } from '../base/secrets'
 import { checkedName } from '../org/people'
 import { dropFile, keepFile } from '../base/files'
+import { putRow } from '../base/rows'
 import { hasOperator, tellOperator } from './operator'
 
 export const verificationTables = [
@@ -91,10 +92,8 @@ export const verification: Endpoints<VerificationApi> = {
       const old = await papersOf(sql, session.company)
       const license = (await replaced(old.license, body.bizLicenseImg)) || refuse('请上传营业执照')
       const letter = await replaced(old.letter, body.authLetterImg)
-      await sql`insert into company_papers (company, license, letter, asked_at)
-        values (${session.company}, ${license}, ${letter}, ${Date.now()})
-        on conflict (company) do update set license = excluded.license, letter = excluded.letter, remark = '',
-          asked_at = excluded.asked_at, decided_at = 0`
+      const papers = { license, letter, remark: '', asked_at: Date.now(), decided_at: 0 }
+      await putRow(sql, 'company_papers', { company: session.company }, papers)
       const [company] = await sql<{ name: string }>`
         update companies set verify_status = 1 where id = ${session.company} returning name`
       await tellOperator(change, { kind: 'company', id: session.company, name: company!.name })

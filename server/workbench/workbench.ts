@@ -22,6 +22,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { INDUSTRIES } from '../shell/industries'
 import { cardsOf, labelsOf } from '../shell/industry-words'
 import { dropFile, keepFile } from '../base/files'
+import { putRow } from '../base/rows'
 import type { Teller, Waiting } from '../base/subsystem'
 import { boardOf, todoReminder } from './todos'
 
@@ -72,8 +73,7 @@ export const home = (
     async run({ sql, session, body }) {
       const before = { layout: (await setUpOf(sql, session.company)).layout ?? [] }
       const layout = JSON.stringify(edited(LayoutFields, before, body).layout)
-      await sql`insert into workbenches (company, layout) values (${session.company}, ${layout})
-        on conflict (company) do update set layout = excluded.layout`
+      await putRow(sql, 'workbenches', { company: session.company }, { layout })
     },
   },
 
@@ -158,10 +158,8 @@ async function setUpOf(sql: Sql, company: number) {
   return { layout, banners, cards, industry }
 }
 
-async function keepCards(sql: Sql, company: number, cards: Card[]) {
-  await sql`insert into workbenches (company, cards) values (${company}, ${JSON.stringify(cards)})
-    on conflict (company) do update set cards = excluded.cards`
-}
+const keepCards = (sql: Sql, company: number, cards: Card[]) =>
+  putRow(sql, 'workbenches', { company }, { cards: JSON.stringify(cards) })
 
 function mayOpen(act: string) {
   return isCardAction(act) || navKey(act) !== undefined

@@ -12,6 +12,7 @@ import { dayText, HOUR, instantOf } from '../../../api/times'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { keepClaimFigures } from './claim-figures'
 import { idsOf } from '../../../api/org/who'
 
@@ -129,9 +130,8 @@ export async function saveDocument(change: InCompany, doc: StoredDocument) {
       urges = excluded.urges, copied = excluded.copied
     returning id`
   const { id } = row!
-  await sql`insert into approval_contents (company, doc, vals, data)
-    values (${company}, ${id}, ${JSON.stringify(doc.vals)}, ${JSON.stringify(doc)})
-    on conflict (company, doc) do update set vals = excluded.vals, data = excluded.data`
+  const contents = { vals: JSON.stringify(doc.vals), data: JSON.stringify(doc) }
+  await putRow(sql, 'approval_contents', { company, doc: id }, contents)
 
   await keepClaimFigures(change, id, doc)
 

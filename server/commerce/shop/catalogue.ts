@@ -21,6 +21,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, LiveFile, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
+import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 import { storeItemOf } from '../../park/store/stock'
 import { deletion, mustFind } from '../checks'
@@ -298,11 +299,9 @@ export async function putProduct(
 ): Promise<Product> {
   const { id = newId(), cat_id = 0, name, img = '', descr = '', stock = UNLIMITED, status = 1 } = product
   const [price, orig_price] = [round(product.price ?? 0), round(product.orig_price ?? 0)]
-  await sql`insert into shop_products (company, shop, id, cat_id, name, price, orig_price, img, descr, stock, status)
-    values (${session.company}, ${shop}, ${id}, ${cat_id}, ${name}, ${price}, ${orig_price}, ${img}, ${descr}, ${stock}, ${status})
-    on conflict (company, id) do update set cat_id = excluded.cat_id, name = excluded.name, price = excluded.price,
-      orig_price = excluded.orig_price, img = excluded.img, descr = excluded.descr, stock = excluded.stock, status = excluded.status`
-  return { id, cat_id, name, price, orig_price, img, descr, stock, status }
+  const columns = { cat_id, name, price, orig_price, img, descr, stock, status }
+  await putRow(sql, 'shop_products', { company: session.company, id }, columns, { shop })
+  return { id, ...columns }
 }
 
 export function recipeOf({ sql, session }: InCompany, product: number) {

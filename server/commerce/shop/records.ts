@@ -5,6 +5,7 @@ import { type Sql, newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 
 export const shopsTables = [
@@ -71,10 +72,8 @@ export async function currentShop({ sql, session: { company, user } }: Acting) {
   return shop && shopOf(shop)
 }
 
-export async function makeCurrent({ sql, session: { company, user } }: Acting, shop: number) {
-  await sql`insert into shop_choices (company, account, shop) values (${company}, ${user}, ${shop})
-    on conflict (company, account) do update set shop = excluded.shop`
-}
+export const makeCurrent = ({ sql, session: { company, user } }: Acting, shop: number) =>
+  putRow(sql, 'shop_choices', { company, account: user }, { shop })
 
 /** The shop that a request names, or else the one that the caller works on. `status` is that of the refusal. */
 export async function ownShop(reading: Acting, id = 0, status?: number) {
@@ -104,10 +103,8 @@ export async function putShop(change: InCompany, shop: Partial<Shop> & { name: s
   const [held] = await sql<{ n: number }>`select count(*) as n from shops where company = ${company}`
   if (!shop.id && held!.n >= MOST_SHOPS) refuse(`最多开 ${MOST_SHOPS} 个网店`)
   const [name, slug] = [checkedName(shop.name, '店名'), await freeSlug(sql, id, shop.slug)]
-  await sql`insert into shops (company, id, name, slug, status, is_current, settings)
-    values (${company}, ${id}, ${name}, ${slug}, ${status}, ${held!.n === 0}, ${JSON.stringify(settingsOf(shop))})
-    on conflict (company, id) do update set
-      name = excluded.name, slug = excluded.slug, status = excluded.status, settings = excluded.settings`
+  const columns = { name, slug, status, settings: JSON.stringify(settingsOf(shop)) }
+  await putRow(sql, 'shops', { company, id }, columns, { is_current: held!.n === 0 })
   return { id, slug }
 }
 

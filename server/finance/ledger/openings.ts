@@ -10,6 +10,7 @@ import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { firstMonth, openedIn } from './balances'
 import { billOpenings } from './opening-bills'
 import { EDIT, figureOf, READ } from './requests'
@@ -75,9 +76,7 @@ export async function putOpening(
   for (const [who, own] of parties ?? [])
     await sql`insert into fin_opening_parties (company, code, who, debit, credit)
       values (${session.company}, ${code}, ${who}, ${own.debit}, ${own.credit})`
-  await sql`insert into fin_openings (company, code, debit, credit, period)
-    values (${session.company}, ${code}, ${debit}, ${credit}, ${period})
-    on conflict (company, code) do update set debit = excluded.debit, credit = excluded.credit`
+  await putRow(sql, 'fin_openings', { company: session.company, code }, { debit, credit }, { period })
 }
 
 export async function openingsOf(reading: InCompany) {

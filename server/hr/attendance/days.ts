@@ -4,6 +4,7 @@ import type { Day } from '../../../api/hr/attendance-rules'
 import { dayText, HOUR, instantOf, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 
 export const daysTables = madeIn(
   2,
@@ -21,40 +22,31 @@ export const daysTables = madeIn(
     and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`,
 )
 
-export async function clockIn({ sql, session }: InCompany, emp: string, day: string, hm: string, st: string) {
-  await sql`insert into attendance (company, day, emp, came, came_st) values (${session.company}, ${day}, ${emp}, ${hm}, ${st})
-    on conflict (company, day, emp) do update set came = excluded.came, came_st = excluded.came_st`
-}
-
-export async function clockOut(
+/** Adds to what is known of somebody's day. */
+const keepDay = (
   { sql, session }: InCompany,
   emp: string,
   day: string,
-  hm: string,
-  st: string,
-) {
-  await sql`insert into attendance (company, day, emp, went, went_st) values (${session.company}, ${day}, ${emp}, ${hm}, ${st})
-    on conflict (company, day, emp) do update set went = excluded.went, went_st = excluded.went_st`
-}
+  known: Partial<Record<keyof Day, string | boolean>>,
+) => putRow(sql, 'attendance', { company: session.company, day, emp }, known)
+
+export const clockIn = (change: InCompany, emp: string, day: string, came: string, came_st: string) =>
+  keepDay(change, emp, day, { came, came_st })
+
+export const clockOut = (change: InCompany, emp: string, day: string, went: string, went_st: string) =>
+  keepDay(change, emp, day, { went, went_st })
 
 /** Sets which of a day's punches are vouched for. */
-export async function vouch(
-  { sql, session }: InCompany,
+export const vouch = (
+  change: InCompany,
   emp: string,
   day: string,
-  came: boolean,
-  went: boolean,
-) {
-  await sql`insert into attendance (company, day, emp, vouched_in, vouched_out)
-    values (${session.company}, ${day}, ${emp}, ${came}, ${went})
-    on conflict (company, day, emp) do update set vouched_in = excluded.vouched_in, vouched_out = excluded.vouched_out`
-}
+  vouched_in: boolean,
+  vouched_out: boolean,
+) => keepDay(change, emp, day, { vouched_in, vouched_out })
 
-export async function markLeave({ sql, session }: InCompany, emp: string, days: string[], type: string) {
-  for (const day of days) {
-    await sql`insert into attendance (company, day, emp, on_leave) values (${session.company}, ${day}, ${emp}, ${type})
-      on conflict (company, day, emp) do update set on_leave = excluded.on_leave`
-  }
+export async function markLeave(change: InCompany, emp: string, days: string[], on_leave: string) {
+  for (const day of days) await keepDay(change, emp, day, { on_leave })
 }
 
 /** One person's days between two dates, newest first. */

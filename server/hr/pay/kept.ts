@@ -10,6 +10,7 @@ import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 
 export const payslipsTables = madeIn(
   2,
@@ -86,11 +87,9 @@ export async function slipsForPieces({ sql, session }: InCompany, from: string) 
 /** Stores a slip with the figures that it has, or without any. */
 export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
   const paid = isPaid(slip) ? { taxable: taxable(slip), tax: slip.tax } : { taxable: 0, tax: 0 }
-  await sql`insert into payslips (company, month, emp, st, taxable, tax, data)
-    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${paid.taxable}, ${paid.tax},
-      ${JSON.stringify(slip)})
-    on conflict (company, month, emp) do update set st = excluded.st, taxable = excluded.taxable, tax = excluded.tax,
-      data = excluded.data`
+  const { month, no: emp, st } = slip
+  const columns = { st, ...paid, data: JSON.stringify(slip) }
+  await putRow(sql, 'payslips', { company: session.company, month, emp }, columns)
 }
 
 /** What each employee was paid from a month on and before another, and in which months, by their numbers. */

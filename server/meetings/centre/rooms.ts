@@ -13,6 +13,7 @@ import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../base/files'
+import { putRow } from '../../base/rows'
 import { officeDevices, sampleDevices } from './park'
 import { withNames, peopleOf } from './people'
 
@@ -176,8 +177,7 @@ async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'i
     })),
     photos: edit.photos.map(({ url, name }) => ({ url, name })),
   }
-  await sql`insert into meet_rooms (company, id, data) values (${company}, ${id}, ${JSON.stringify(room)})
-    on conflict (company, id) do update set data = excluded.data`
+  await putRow(sql, 'meet_rooms', { company, id }, { data: JSON.stringify(room) })
   await sql`update meet_bookings set room_name = ${name}, room_loc = ${location}
     where company = ${company} and room_id = ${id}`
   await sql`delete from meet_room_admins where company = ${company} and room = ${id}`

@@ -15,6 +15,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { employeeOf, employeesOf } from '../../org/employees'
 import { activeMembers, memberById } from '../../org/people'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { notify } from '../notices'
 
 export const PUBLISHED = states(ANNOUNCEMENT_STATES, 'published')
@@ -37,11 +38,10 @@ export const announcementsTables = madeIn(
 
 export async function storeAnnouncement({ sql, session }: InCompany, announcement: Announcement) {
   const { id, byId, st, top, needRead, when = '' } = announcement
-  await sql`insert into announcements (company, id, user_id, st, top, need_read, publish_at, data)
-    values (${session.company}, ${id}, ${byId}, ${st}, ${top}, ${needRead},
-      ${st === 'scheduled' ? instantOf(when) : null}, ${JSON.stringify(announcement)})
-    on conflict (company, id) do update set
-      st = excluded.st, top = excluded.top, publish_at = excluded.publish_at, data = excluded.data`
+  const publish_at = st === 'scheduled' ? instantOf(when) : null
+  const columns = { st, top, publish_at, data: JSON.stringify(announcement) }
+  const key = { company: session.company, id }
+  await putRow(sql, 'announcements', key, columns, { user_id: byId, need_read: needRead })
 }
 
 /** False when that reader had confirmed it before. */

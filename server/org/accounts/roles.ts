@@ -18,6 +18,7 @@ import { type Sql, newId } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
+import { putRow } from '../../base/rows'
 import { timeText } from '../../../api/times'
 import { notify } from '../../messaging/notices'
 import { handOverCompany } from '../duties'
@@ -107,9 +108,8 @@ export const roles: Endpoints<RolesApi> = {
       })
       if (before.some((permission) => !perms.includes(permission) && !holds(session, permission)))
         refuse('不能取消你自己没有的权限')
-      await sql`insert into roles (company, id, name, note, perms)
-        values (${company}, ${id || newId()}, ${name}, ${body.note.trim()}, ${JSON.stringify(perms)})
-        on conflict (company, id) do update set name = excluded.name, note = excluded.note, perms = excluded.perms`
+      const columns = { name, note: body.note.trim(), perms: JSON.stringify(perms) }
+      await putRow(sql, 'roles', { company, id: id || newId() }, columns)
       await logOrg(sql, session, '角色', old ? '修改角色' : '新建角色', name, `${perms.length} 项权限`)
     },
   },

@@ -13,6 +13,7 @@ import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { putRow } from '../../base/rows'
 import { calendarOf } from '../../hr/attendance/tallies'
 import { employeesOf } from '../../org/employees'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -69,11 +70,11 @@ export const attendance: Endpoints<AttendanceApi> = {
     body: Editing({}, AttendanceRule),
     async run({ sql, session, body }) {
       const rule = edited(AttendanceRule, await ruleOf(sql, session.company), body)
-      const [start, end] = [clockTime(rule.work_in, '上班时间'), clockTime(rule.work_out, '下班时间')]
-      await sql`insert into access_attendance_rules (company, work_in, work_out, late_min, enabled)
-        values (${session.company}, ${start}, ${end}, ${rule.late_min}, ${rule.enabled})
-        on conflict (company) do update set work_in = excluded.work_in, work_out = excluded.work_out,
-          late_min = excluded.late_min, enabled = excluded.enabled`
+      const times = {
+        work_in: clockTime(rule.work_in, '上班时间'),
+        work_out: clockTime(rule.work_out, '下班时间'),
+      }
+      await putRow(sql, 'access_attendance_rules', { company: session.company }, { ...rule, ...times })
     },
   },
 }

@@ -15,6 +15,7 @@ import { type Database, type Sql, states, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
+import { putRow } from '../../base/rows'
 import { decipher, encipher } from '../../base/secrets'
 import { checkedName } from '../../org/people'
 import {
@@ -97,12 +98,8 @@ export const doors: Endpoints<DoorsApi> = {
       // Whoever may edit a door could otherwise have its password sent to a machine of their own.
       if (isMoved && ip && old.password && !door.password) refuse('设备地址已更改，请重新填写密码')
       const password = door.password ? encipher(door.password) : old && !isMoved ? old.password : ''
-      await sql`
-        insert into access_doors (company, id, name, code, location, brand, way, ip, port, username, password)
-        values (${company}, ${id}, ${name}, ${code}, ${location}, ${brand}, ${way}, ${ip}, ${port}, ${username}, ${password})
-        on conflict (company, id) do update set name = excluded.name, code = excluded.code, location = excluded.location,
-          brand = excluded.brand, way = excluded.way, ip = excluded.ip, port = excluded.port,
-          username = excluded.username, password = excluded.password`
+      const columns = { name, code, location, brand, way, ip, port, username, password }
+      await putRow(sql, 'access_doors', { company, id }, columns)
       return { id }
     },
   },

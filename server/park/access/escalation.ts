@@ -16,6 +16,7 @@ import type { Change, Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
+import { putRow } from '../../base/rows'
 import { decipher, encipher } from '../../base/secrets'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { sendSms } from '../../outside/sms'
@@ -53,11 +54,18 @@ export const escalation: Endpoints<EscalationApi> = {
       }
       const webhook = next.wecom_webhook.trim()
       if (webhook) checkWebhook('wecom', webhook)
-      await sql`delete from visitor_escalations where company = ${company}`
-      await sql`insert into visitor_escalations (company, sms_after_min, wechat_after_min, wait_remind_min, sms_sign,
-          sms_tpl, wecom_webhook, enabled)
-        values (${company}, ${minutes('sms_after_min')}, ${minutes('wechat_after_min')}, ${minutes('wait_remind_min')},
-          ${next.sms_sign}, ${next.sms_tpl}, ${encipher(webhook)}, ${next.enabled})`
+      await putRow(
+        sql,
+        'visitor_escalations',
+        { company },
+        {
+          ...next,
+          sms_after_min: minutes('sms_after_min'),
+          wechat_after_min: minutes('wechat_after_min'),
+          wait_remind_min: minutes('wait_remind_min'),
+          wecom_webhook: encipher(webhook),
+        },
+      )
     },
   },
 

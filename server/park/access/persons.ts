@@ -8,6 +8,7 @@ import { type Sql, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { departmentId } from '../../org/department-ids'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -68,15 +69,9 @@ export const persons: Endpoints<PersonsApi> = {
       if (old?.emp && old.emp !== emp)
         await sql`update access_passages set person_id = ${newId()} where company = ${company} and person_id = ${id}`
       const since = old && (old.emp === emp || !old.emp) ? old.since : dayText()
-      const dept_id = await departmentId(sql, company, dept)
-      await sql`
-        insert into access_persons (company, id, name, emp, dept, dept_id, job_no, card_no, phone, person_type, status,
-          since)
-        values (${company}, ${id}, ${name}, ${emp}, ${dept}, ${dept_id}, ${job}, ${card}, ${phone}, ${person_type},
-          ${status}, ${since})
-        on conflict (company, id) do update set name = excluded.name, emp = excluded.emp, dept = excluded.dept,
-          dept_id = excluded.dept_id, job_no = excluded.job_no, card_no = excluded.card_no, phone = excluded.phone,
-          person_type = excluded.person_type, status = excluded.status, since = excluded.since`
+      const place = { dept, dept_id: await departmentId(sql, company, dept) }
+      const columns = { name, emp, ...place, job_no: job, card_no: card, phone, person_type, status, since }
+      await putRow(sql, 'access_persons', { company, id }, columns)
       return { id }
     },
   },

@@ -4,9 +4,10 @@ import { type Camera, CameraFields, type CameraRecordsApi } from '../../../api/p
 import { ById, Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Sql, newId } from '../../base/database'
-import { edited } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { putRow } from '../../base/rows'
 import { encipher } from '../../base/secrets'
 import { stopStream } from '../../outside/cameras/streams'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -68,7 +69,10 @@ export const records: Endpoints<CameraRecordsApi> = {
     async run({ sql, session, body, after }) {
       const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
       const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }
-      const camera = revised(old, isEdit(body) ? edited(CameraFields, listed!, body) : body)
+      const camera = revised(
+        old,
+        isEdit(body) ? edited(CameraFields, listed!, body) : declared(CameraFields, body),
+      )
       const id = old?.id ?? newId()
       if (camera.access_type !== 'direct') {
         const [twin] = await sql<{ name: string }>`
@@ -158,14 +162,8 @@ export function sourceOf({
   return JSON.stringify([access_type, brand, ip, port, username, password, channel, rtsp_url, device_serial])
 }
 
-export async function putCamera(sql: Sql, camera: Omit<CameraRow, 'last_greys'>) {
-  await sql`delete from cameras where company = ${camera.company} and id = ${camera.id}`
-  await sql`insert into cameras (company, id, name, brand, access_type, ip, port, username, password, channel, location,
-      rtsp_url, rtsp_shown, device_serial, ai_enabled, online)
-    values (${camera.company}, ${camera.id}, ${camera.name}, ${camera.brand}, ${camera.access_type}, ${camera.ip},
-      ${camera.port}, ${camera.username}, ${camera.password}, ${camera.channel}, ${camera.location}, ${camera.rtsp_url},
-      ${camera.rtsp_shown}, ${camera.device_serial}, ${camera.ai_enabled}, ${camera.online})`
-}
+export const putCamera = (sql: Sql, { company, id, ...camera }: Omit<CameraRow, 'last_greys'>) =>
+  putRow(sql, 'cameras', { company, id }, { ...camera, last_greys: '' })
 
 /** `id` may be the text of a query. */
 export async function cameraOf(sql: Sql, company: number, id: number | string | undefined) {

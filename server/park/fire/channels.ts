@@ -16,6 +16,7 @@ import type { Change, Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { putRow } from '../../base/rows'
 import { decipher, encipher } from '../../base/secrets'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { employeesOf } from '../../org/employees'
@@ -62,11 +63,8 @@ export const channels: Endpoints<FireChannelsApi> = {
       const next = edited(FireChannels, old, body)
       const receivers =
         next.targets === old.targets ? stored[0]!.receivers : JSON.stringify(idsOf(names, next.targets))
-      const put = ({ channel, enabled, receivers, webhook }: Stored) => sql`
-        insert into fire_channels (company, channel, enabled, receivers, webhook, saved_at)
-        values (${company}, ${channel}, ${enabled}, ${receivers}, ${webhook}, ${Date.now()})
-        on conflict (company, channel) do update set enabled = excluded.enabled, receivers = excluded.receivers,
-          webhook = excluded.webhook, saved_at = excluded.saved_at`
+      const put = ({ channel, ...columns }: Stored) =>
+        putRow(sql, 'fire_channels', { company, channel }, { ...columns, saved_at: Date.now() })
       await put({ channel: 'app', enabled: next.app, receivers, webhook: '' })
       for (const channel of ROBOTS) {
         const [enabled, url] = [next[channel], next[`${channel}_url`].trim()]

@@ -4,8 +4,9 @@ import { type FireRule, FireRuleFields, type FireRulesApi } from '../../../api/p
 import type { FireType } from '../../../api/park/fire/labels'
 import { ById, Saving } from '../../../api/schemas'
 import { type Sql, newId } from '../../base/database'
-import { edited } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK } from '../rights'
 
@@ -66,16 +67,8 @@ export function isBroken({ enabled, dev_type, op, threshold }: Watch, type: stri
   return enabled === 1 && dev_type === type && (op === 'gt' ? reading > threshold : reading < threshold)
 }
 
-export async function putRule(
-  sql: Sql,
-  company: number,
-  { id, name, dev_type, op, threshold, level, enabled }: FireRule,
-) {
-  await sql`insert into fire_rules (company, id, name, dev_type, op, threshold, level, enabled)
-    values (${company}, ${id}, ${name}, ${dev_type}, ${op}, ${threshold}, ${level}, ${enabled})
-    on conflict (company, id) do update set name = excluded.name, dev_type = excluded.dev_type, op = excluded.op,
-      threshold = excluded.threshold, level = excluded.level, enabled = excluded.enabled`
-}
+export const putRule = (sql: Sql, company: number, { id, ...rule }: FireRule) =>
+  putRow(sql, 'fire_rules', { company, id }, declared(FireRuleFields, rule))
 
 async function ruleOf(sql: Sql, company: number, id: number) {
   return (await rulesOf(sql, company)).find((each) => each.id === id) ?? refuse('该规则不存在，可能已被删除')

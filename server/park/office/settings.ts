@@ -4,6 +4,7 @@ import { IntegrationsFields } from '../../../api/park/office'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
+import { putRow } from '../../base/rows'
 import { decipher, encipher } from '../../base/secrets'
 import type { Settings } from '../../outside/office/driver'
 import { checkTopic } from '../../outside/office/mqtt'
@@ -82,6 +83,5 @@ export async function saveSettings(sql: Sql, company: number, edit: Edit<Integra
     if (keepsSecret && (before?.host !== url.host || before.protocol !== url.protocol))
       refuse(`${names[0]}已更改，请重新填写${names[1]}`)
   }
-  await sql`insert into office_settings (company, settings) values (${company}, ${JSON.stringify(next)})
-    on conflict (company) do update set settings = excluded.settings`
+  await putRow(sql, 'office_settings', { company }, { settings: JSON.stringify(next) })
 }

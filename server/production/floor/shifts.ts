@@ -9,6 +9,7 @@ import { type Amount, together } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { putRow } from '../../base/rows'
 import { punchedDay } from '../../hr/attendance/days'
 
 export const shiftTables = madeIn(
@@ -42,14 +43,21 @@ export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   await countShift({ sql, session }, shift.id, -1)
   const { id, code, step, worker, by, st, outQty = 0, unit = '', hours = 0, energy } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
-  await sql`insert into shifts
-      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, unit, hours, run_hours, kwh, kwh_cost, air, cost, data)
-    values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${dayOf(shift)}, ${SHIFT_STATES[st].open ?? false},
-      ${Boolean(energy)}, 0, ${outQty}, ${unit}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
-      ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
-    on conflict (company, id) do update set
-      is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, unit = excluded.unit,
-      hours = excluded.hours, run_hours = excluded.run_hours, kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
+  const columns = {
+    is_open: SHIFT_STATES[st].open ?? false,
+    has_energy: Boolean(energy),
+    out_qty: outQty,
+    unit,
+    hours,
+    run_hours: energy?.hours ?? 0,
+    kwh: used('电')?.qty ?? 0,
+    kwh_cost: used('电')?.cost ?? 0,
+    air: used('风')?.qty ?? 0,
+    cost: energy?.cost ?? 0,
+    data: JSON.stringify(shift),
+  }
+  const begun = { code, step, worker, name: by, day: dayOf(shift), demo: 0 }
+  await putRow(sql, 'shifts', { company: session.company, id }, columns, begun)
   await countShift({ sql, session }, id, 1)
 }
 

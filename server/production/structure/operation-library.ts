@@ -16,6 +16,7 @@ import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
+import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
 import { keepPrices, standardOperations } from './former-prices'
@@ -57,10 +58,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
       const before = await keepLibraryPrices(change)
-      await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
-        values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage ?? null}, ${unit})
-        on conflict (company, id) do update set
-          name = excluded.name, wage_type = excluded.wage_type, wage = excluded.wage, unit = excluded.unit`
+      const columns = { seq, name, wage_type, wage: wage ?? null, unit }
+      await putRow(sql, 'standard_operations', { company: session.company, id }, columns)
       await correctRates(change, { before, now: await standardOperations(change) })
       await audit(change, '标准工序配置', `${name} ${wage === undefined ? '未设工价' : `¥${wage}/${unit}`}`)
       return { id }

@@ -13,6 +13,7 @@ import { INTENT_NAMES, stripped } from '../../../api/workbench/assistant/intents
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
+import { putRow } from '../../base/rows'
 
 export const assistantTables = [
   `create table assistant_log (
@@ -46,9 +47,8 @@ export const learning: Endpoints<LearningApi> = {
     async run(change) {
       const { q, intent } = change.body
       if (!stripped(q) && intent !== 'none') refuse('这句话只有标点，学不了')
-      await change.sql`insert into assistant_phrases (company, q, intent, id)
-        values (${change.session.company}, ${q}, ${intent}, ${newId()})
-        on conflict (company, q) do update set intent = excluded.intent, id = excluded.id`
+      const { company } = change.session
+      await putRow(change.sql, 'assistant_phrases', { company, q }, { intent, id: newId() })
       await audit(change, '教助手新说法', `${q} → ${INTENT_NAMES[intent]}`)
     },
   },

@@ -26,6 +26,7 @@ import { limitOf } from '../../../base/input'
 import type { InCompany } from '../../../base/lists'
 import type { Check } from '../../../base/subsystem'
 import { madeIn } from '../../../base/made-in'
+import { putRow } from '../../../base/rows'
 import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
 import { EDIT, figureOf, READ } from '../requests'
 
@@ -215,12 +216,11 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
+  const { id, number, status, total, tax } = invoice
   const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, supplier: undefined })
-  await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
-    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
-      ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
-    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
-      status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
+  const amounts = { total_cents: toCents(total), tax_cents: toCents(tax) }
+  const columns = { number, voucher: expense_id, status, ...amounts, data }
+  await putRow(sql, 'fin_invoices', { company: session.company, id }, columns)
 }
 
 export const invoiceChecks: Check = async (reading) => {
