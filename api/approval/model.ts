@@ -52,7 +52,7 @@ export interface Field {
   cols?: string[]
 }
 
-/** The advanced settings that the engine applies. A document keeps those of the day on which it was filed. */
+/** The advanced settings that the engine and the documents' pages apply. A document keeps those of the day on which it was filed. */
 export interface TemplateRules {
   allowRevoke: boolean
   revokeDays: number
@@ -61,6 +61,11 @@ export interface TemplateRules {
   /** Who has agreed at the node before isn't asked again. */
   dedupPrev: boolean
   commentMode: 'optional' | 'required' | 'none'
+  /** The field whose value stands in the document's title. */
+  titleField: string
+  /** The page of a document tells how long each approver took. */
+  showDur: boolean
+  showDept: 'none' | 'bottom' | 'top'
 }
 
 /** What a document keeps of a field, so that its values are read as they were filled in. */

@@ -10,6 +10,7 @@ export interface ApprovalItem extends Pick<
 > {
   /** Its first three values, and those among the rest that hold figures. */
   vals: Record<string, string>
+  about?: string
   /** "1/3", or "—" without nodes. */
   prog: string
   logs: number
@@ -96,3 +97,9 @@ export interface OverviewsApi {
 /** A value as its form has stored it, with an amount written as one: 205000 is ¥205,000. */
 export const valueText = (label: string, text: string) =>
   /金额|报价|成本|总额|单价|费$/.test(label) && /^-?\d+(\.\d+)?$/.test(text) ? yuan(Number(text)) : text
+
+/** What a document's title tells of it, where its template names a field for that. */
+export function aboutOf({ vals, rules: { titleField = '' } }: Pick<ApprovalDocument, 'vals' | 'rules'>) {
+  const text = Object.hasOwn(vals, titleField) ? vals[titleField]! : ''
+  return text ? valueText(titleField, text) : undefined
+}

@@ -1,6 +1,7 @@
 /** The lists of documents: the centre, the feed, the message tab's part, and the to-do board's group. */
 import type { TodoItems } from '../../../api/workbench/todos'
 import {
+  aboutOf,
   type ApprovalItem,
   type Circulated,
   type FeedItem,
@@ -275,15 +276,15 @@ function feedItems(whole: ApprovalDocument, reader: Reader, onBehalf: boolean): 
 
 function itemOf(doc: ApprovalDocument, reader: Reader): ApprovalItem {
   const { no, type, source, st, by, dept, at, hours, limit, noInv, step, nodes, cur, log } = doc
-  const vals = Object.entries(shownTo(reader, doc).vals).filter(
-    ([label], place) => place < 3 || isFigure(label),
-  )
+  const shown = shownTo(reader, doc)
+  const vals = Object.entries(shown.vals).filter(([label], place) => place < 3 || isFigure(label))
   const copied = { no, type, source, st, by, dept, at, hours, limit, noInv, step }
   return {
     ...copied,
     vals: Object.fromEntries(
       vals.map(([label, value]) => [label, value.length > 80 ? `${value.slice(0, 80)}…` : value]),
     ),
+    about: aboutOf(shown)?.slice(0, 80),
     prog: nodes.length ? `${cur}/${nodes.length}` : '—',
     logs: log.length,
     myTurn: isMyTurn(doc, reader.user),

@@ -185,6 +185,13 @@ describe('two administrators', () => {
     expect((await flowFor('调岗')).limit).toBe(replies[0]!.ok ? 5 : 6)
   })
 
+  test('the field that a template names for it stands in the title', async () => {
+    await publish('垫付', { settings: { ...SETTINGS, adv: { ...SETTINGS.adv, titleField: '金额' } } })
+    await file('垫付', '1200')
+    const { data } = await app.call('GET /approval/docs?scope=submit&type=垫付', { token: app.staff })
+    expect(data!.list).toMatchObject([{ type: '垫付', about: '¥1,200' }])
+  })
+
   test('who add fields at once keep both, and a draft from before is not published over them', async () => {
     const { id, ...revs } = (await publish('领料')).data
     await Promise.all(['甲', '乙'].map((l) => post('field/add', { id, field: { ...AMOUNT, l } })))

@@ -167,6 +167,24 @@ test.each(['vDocDetail', 'vDocTrace', 'vTodoDetail'] as const)(
   },
 )
 
+test('a document’s page shows what its template asks for', async () => {
+  enter({ user: 5 })
+  const rules = { titleField: '实际报价', showDur: true, showDept: 'bottom' as const }
+  const entry = {
+    kind: 'decision',
+    node: '一级审批',
+    user: '陈国梁',
+    userId: 2,
+    ok: true,
+    op: '同意',
+  } as const
+  const log = [{ ...entry, at: AT, hours: 3.5 }]
+  const people = { all: [], next: [] }
+  answer({ 'GET /approval/doc': { ...doc, rules, log, dept: '销售部' }, 'GET /approval/people': people })
+  await show('vDocDetail', 'Q-1')
+  expect(shown()).toMatch(/^.*报价审批·¥60,000.*提交部门销售部.*08:30·耗时3.5h/)
+})
+
 test('who has paid a document’s money reads whether the books have it', () => {
   expect(bookingOf({ type: '费用报销' })).toBe('')
   // Wages are booked when their payslips are paid. By hand, they would be there twice.

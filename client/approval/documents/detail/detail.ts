@@ -1,6 +1,6 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
 import { html, nothing } from 'lit-html'
-import { valueText } from '../../../../api/approval/documents/overviews'
+import { aboutOf, valueText } from '../../../../api/approval/documents/overviews'
 import {
   type ApprovalDocument,
   isMyTurn,
@@ -11,7 +11,7 @@ import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag, timeline } from '../../../kit/records'
 import type { Colour } from '../../../kit/colours'
-import { callout, card, panel, facts, note, type View } from '../../../kit/page'
+import { callout, card, dotted, panel, facts, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
@@ -40,8 +40,8 @@ export async function vDocDetail(no?: string) {
     drawPage(
       {
         back: toItsList(),
-        title: doc.type,
-        sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
+        title: dotted(doc.type, aboutOf(doc)),
+        sub: dotted(no, doc.by, doc.rules.showDept === 'top' && doc.dept, dayOf(doc.at)),
       },
       banner(doc),
       doc.rejection
@@ -49,7 +49,10 @@ export async function vDocDetail(no?: string) {
         : nothing,
       card(
         '📋 提交内容',
-        facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
+        facts(
+          ...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const),
+          ...(doc.rules.showDept === 'bottom' ? [['提交部门', doc.dept] as const] : []),
+        ),
         changeNotes(doc),
       ),
       attachmentList(doc),
@@ -57,7 +60,9 @@ export async function vDocDetail(no?: string) {
       restButton(doc, draw),
       card('审批流转', route(doc), progressOf(doc)),
       confirmations(doc),
-      doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
+      doc.log.length
+        ? card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur))))
+        : nothing,
       deciding && isMyTurn(doc, me()) ? deciding() : nothing,
       stateOf(doc.st).waits ? nothing : result(doc),
     )
@@ -101,14 +106,14 @@ function route(doc: ApprovalDocument): View {
   ]
 }
 
-function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
+function historyStep({ kind, node, user, ok, op, at, hours }: LogEntry, showsHours = false) {
   const colour = kind === 'withdrawal' ? 'gray' : ok ? 'green' : 'red'
   const verdict = kind === 'decision' || kind === 'auto' ? (ok ? '✓ 通过' : '✗ 驳回') : node
   return {
     colour,
     title: html`${tag(face(undefined, user))} ${user} ${tag(verdict, colour)}`,
     text: html`${node} · ${dayOf(at)}
-    ${at.slice(11, 16)}${op ? html`<span class="appr-opinion lines">${op}</span>` : nothing}`,
+    ${at.slice(11, 16)}${showsHours && hours !== undefined ? ` · 耗时 ${hours}h` : ''}${op ? html`<span class="appr-opinion lines">${op}</span>` : nothing}`,
   } as const
 }
 

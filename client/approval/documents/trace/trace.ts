@@ -6,8 +6,9 @@ import {
   type LogEntry,
   stateOf,
 } from '../../../../api/approval/documents/record'
+import { aboutOf } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
-import { actions, button, buttons, card, empty, facts, minuteOf } from '../../../kit/page'
+import { actions, button, buttons, card, dotted, empty, facts, minuteOf } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { kpi, kpisInLine, tag, timeline } from '../../../kit/records'
 import { pictureUrl } from '../../../kit/links'
@@ -31,7 +32,7 @@ export async function vDocTrace(no?: string) {
   const { log, nodes } = doc
   const decide = () => show('vDocDetail', no)
   drawPage(
-    { back: toItsList(), title: doc.type, sub: `${no} · ${doc.st}` },
+    { back: toItsList(), title: dotted(doc.type, aboutOf(doc)), sub: `${no} · ${doc.st}` },
     kpisInLine(
       kpi('审批记录', log.length, '条', '流水条数'),
       kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
