@@ -47,19 +47,16 @@ export async function takeBackCostOf(change: Posting, order: string, share: numb
 const postSoldCost = (
   change: Posting,
   order: string,
-  cost: number,
-  {
-    code = SOLD_COST,
-    memo = order,
-    ...head
-  }: Pick<VoucherDraft, 'date' | 'summary'> & Partial<Pick<VoucherLine, 'code' | 'memo'>>,
+  cents: number,
+  head: Pick<VoucherDraft, 'date' | 'summary'>,
+  bearer: Pick<VoucherLine, 'code' | 'memo'> = { code: SOLD_COST, memo: order },
 ) =>
   postUnlessEmpty(change, {
     ...head,
     source: 'sale_cost',
     lines: [
-      { code, debit: cost, memo },
-      { code: IN_WORK, credit: cost, memo: order },
+      { ...bearer, debit: cents },
+      { code: IN_WORK, credit: cents, memo: order },
     ],
   })
 
@@ -73,10 +70,9 @@ export async function postCostOfLost(
   cents: number,
   { to, date }: Partial<Record<'to' | 'date', string>>,
 ) {
-  const gone = to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`
-  const summary = cents < 0 ? `另行出库的货已回库，转回 ${order} 的材料成本` : gone
-  const account = { code: to ? IN_WORK : SOLD_COST, memo: to ?? '' }
-  const posted = await postSoldCost(change, order, cents, { date, summary, ...account })
+  const summary = `${order} 的货${to ? `改发 ${to}` : '另行出库'}${cents < 0 ? '，已撤回' : ''}，结转材料成本`
+  const bearer = to ? { code: IN_WORK, memo: to } : { code: SOLD_COST }
+  const posted = await postSoldCost(change, order, cents, { date, summary }, bearer)
   if (to) await postLateCost(change, to, date)
   return posted?.id
 }

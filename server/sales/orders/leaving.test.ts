@@ -348,6 +348,8 @@ test.each([
       await post('/wms/doc/book', { ...back, qty: 20 })
       expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [5000, 0]])
       await post('/wms/doc/book', { ...back, qty: 40 })
+      // A colleague enters the same again.
+      await expect(post('/wms/doc/book', { ...back, qty: 40 })).rejects.toThrow('没有单据')
     }
     expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 100 }, [5000, 0]])
     // Or whoever uses bought ones of that code would get them too cheaply.

@@ -133,7 +133,10 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   undo?: string
   /** These goods moved where that document stands, and cost what they did then; by default where the request says so. */
   place?: number
-  /** What comes in had left by this paper, for this work order or with this shipment, and belongs to its batches again. */
+  /**
+   * What comes in had left by this paper, for this work order or with this shipment, and belongs to its batches again. What leaves hadn't
+   * come back by then.
+   */
   back?: string
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true

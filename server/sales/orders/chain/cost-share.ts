@@ -1,5 +1,4 @@
 /** A delivery costs what its own goods have taken in production, not its part of all that the order has taken so far. */
-import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { neededOf } from '../../../../api/production/floor/needs'
 import { pricedPieces } from '../../../../api/production/orders/cost-rules'
@@ -57,18 +56,15 @@ export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: 
 export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
   sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)
 
-/** What the work on so much of a line has cost, which the order no longer bears. What has left it before took its own part along. */
+/** What the work on so much of a line has cost, like that on any other of its pieces. */
 export async function workOnGoods(reading: InCompany, order: ChainOrder, item: number, qty: number) {
-  const line = order.items[item]!
-  // What has burnt took none along.
-  const gone = (line.lostBy ?? []).filter(({ work }) => work !== undefined)
-  let [left, cost] = [-sum(gone, (lost) => lost.qty), -sum(gone, ({ work = 0 }) => work)]
+  let [made, cost] = [0, 0]
   for (const workOrder of await workFor(reading, order)) {
     if ((workOrder.item ?? 0) !== item || !workOrder.done) continue
-    left += workOrder.done * perPiece(line)
+    made += workOrder.done * perPiece(order.items[item]!)
     cost += await workOnMade(reading, workOrder, workOrder.done)
   }
-  return left > 0 ? round(Math.max(0, cost) * Math.min(1, qty / left), 6) : 0
+  return made && round(cost * Math.min(1, qty / made), 6)
 }
 
 /** The work orders of either kind for the order's products. Parts have taken their cost into the store, from where the product gets them. */
@@ -77,26 +73,10 @@ async function workFor(reading: InCompany, { id, order_no }: ChainOrder) {
   return [...chained, ...(await dispatchedFor(reading, order_no))].filter(({ part }) => !part)
 }
 
-/** For each line and material, the pieces that the material is for, and what it has cost for one of them. */
+/** For each line and material, the pieces that the material is for, in the line's unit, and what it has cost for one of them. */
 async function costsOf(reading: InCompany, order: ChainOrder) {
-  return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
-    (own) => {
-      const { item } = own[0]!
-      const { qty, lost_qty = 0 } = order.items[item]!
-      // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
-      const pieces = Math.min(
-        sum(own, (each) => each.pieces),
-        qty + lost_qty,
-      )
-      return { item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
-    },
-  )
-}
-
-/** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
-async function materialsOf(reading: InCompany, order: ChainOrder) {
   const needsFor = await needsOf(reading)
-  const found = []
+  const drawn = new Map<string, { item: number; cost: number; pieces: number }>()
   for (const work of await workFor(reading, order)) {
     const { no, item = 0, st } = work
     const line = order.items[item]
@@ -107,16 +87,23 @@ async function materialsOf(reading: InCompany, order: ChainOrder) {
       ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
       : []
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
-    for (const sku of new Set(picked.map((item) => item.sku))) {
+    for (const sku of new Set(picked.map((each) => each.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
       // A part of the material is for as many pieces, and the others have taken none yet.
       const pieces = need ? all * Math.min(1, qty / need) : all
-      if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
+      const before = drawn.get(`${item} ${sku}`) ?? { cost: 0, pieces: 0 }
+      if (cost && pieces > 0)
+        drawn.set(`${item} ${sku}`, { item, cost: before.cost + cost, pieces: before.pieces + pieces })
     }
   }
-  return found
+  return [...drawn.values()].map(({ item, cost, pieces: made }) => {
+    const { qty, lost_qty = 0 } = order.items[item]!
+    // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
+    const pieces = Math.min(made, qty + lost_qty)
+    return { item, pieces, perOne: cost / pieces }
+  })
 }
 
 /** What the steps of its routing use for a whole work order, as far as they name goods of the stock. */

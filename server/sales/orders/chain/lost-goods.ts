@@ -1,12 +1,12 @@
 /** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
-import type { Acting } from '../../../base/lists'
+import type { Acting, InCompany } from '../../../base/lists'
 import { dayOf, type Entering } from '../../../base/twins'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
 import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
@@ -16,9 +16,9 @@ import { addMade } from '../../../warehouse/costs/values'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
-import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { inStockUnit } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
-import { goodsOf, productOf, storeOrder, withProduced } from './store'
+import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './store'
 import { costOfGoods, workOnGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, whoSells } from '../records'
@@ -96,102 +96,83 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
   for (const paper of papers) await regain(change, no, date, paper)
 }
 
+/** Goods that went out to be worked on, as to be painted, come back to their order. */
+export const goodsOutside: Hears['handedOut'] = {
+  async holding(reading, { sku }) {
+    const found = []
+    for (const { id, item, no, at, rel: whose, qty } of await lostOf(reading, sku)) {
+      const { order_no: order, items } = await orderOf(reading, id)
+      if (whose) found.push({ no, order, whose, way: '加工' as const, qty, unit: items[item]!.unit, at })
+    }
+    return found
+  },
+
+  async takeBack(change: Acting & Entering, no, { sku, unit, qty, wh, loc, by }) {
+    const out = (await lostOf(change, sku)).find((lost) => lost.no === no)
+    if (!out) return undefined
+    const { sql, session, entry } = change
+    const [paper] = await sql<Record<'cost' | 'qty', number>>`
+      select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
+    const paid = paper && round((paper.cost / paper.qty) * qty)
+    const date = dayOf(change)
+    // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
+    const { lines } = await bookStock({ ...change, entry: undefined }, [{ sku, wh, loc, unit, qty, paid }], {
+      as: 'hand',
+      by,
+      rel: `${no} ${out.rel}`,
+      date,
+      place: entry?.paper,
+      undo: `outside ${no}`,
+      back: no,
+    })
+    await regain(change, no, date, { sku, qty, unit })
+    return lines[0]!.row
+  },
+}
+
+/** They hadn't come back after all, and are out by their first paper again. */
+export const outsideUndo = onWholeUndo('outside', (change, back, papers) =>
+  moveBack(change, papers, { as: 'hand', back }),
+)
+
 /** Of the goods that have left by this paper, so many, or all, are their orders' again. What another one has paid comes back with all. */
 async function regain(
   change: Booker,
   no: string,
   date: string,
-  { sku, unit, qty: back }: Record<'sku' | 'unit', string> & { qty: number },
+  { sku, ...goods }: Record<'sku' | 'unit', string> & { qty: number },
 ) {
-  let left = back
-  let unpaid = 0
-  for (const order of await CHAIN_ORDERS.open(change)) {
-    let now: ChainOrder = order
-    for (const item of order.items.keys())
-      for (const lost of order.items[item]!.lostBy?.filter((each) => each.no === no) ?? []) {
-        const line = now.items[item]!
-        const goods = goodsOf(order, item, lost.qty)
-        const whole = goods.sku === sku && (await inStockUnitIfKnown(change, goods, { sku, unit }))
-        const qty = whole ? round(lost.qty * Math.min(1, left / whole), 6) : 0
-        if (!qty) continue
-        if (lost.rel) unpaid += Math.min(left, whole || 0)
-        left = rest(left, whole || 0)
-        const still = rest(lost.qty, qty)
-        if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
-        const lostBy = line.lostBy!.flatMap((each) =>
-          each !== lost ? each : still ? { ...lost, qty: still } : [],
-        )
-        const found = {
-          ...line,
-          // What was made anew meanwhile is over.
-          produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
-          lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
-          lostBy: lostBy.length ? lostBy : undefined,
-        }
-        now = withProduced(now, now.items.with(item, found))
-      }
-    if (now === order) continue
-    await storeOrder(change, now)
+  const row = (await stockRowOf(change, sku))!
+  let left = await inStockUnit(change, goods, row)
+  for (const { id, item, ...lost } of await lostOf(change, sku)) {
+    if (lost.no !== no || !left) continue
+    const order = await orderOf(change, id)
+    const whole = await inStockUnit(change, goodsOf(order, item, lost.qty), row)
+    const back = Math.min(left, whole)
+    left = rest(left, back)
+    if (lost.rel) await addMade(change, sku, back)
+    const qty = round((lost.qty * back) / whole, 6)
+    const still = rest(lost.qty, qty)
+    if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
+    const line = order.items[item]!
+    const at = line.lostBy!.findIndex((each) => each.no === no)
+    const lostBy = line.lostBy!.toSpliced(at, 1, ...(still ? [{ ...lost, qty: still }] : []))
+    const found = {
+      ...line,
+      produced_qty: round(line.produced_qty + qty, 6),
+      lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
+      lostBy: lostBy.length ? lostBy : undefined,
+    }
+    await storeOrder(change, withProduced(order, order.items.with(item, found)))
     await settleNoticesOf(change, '订单', order.order_no)
   }
-  if (unpaid)
-    await addMade(
-      change,
-      sku,
-      await inStockUnit(change, { qty: unpaid, unit }, (await stockRowOf(change, sku))!),
-    )
 }
 
-/** Goods that went out to be worked on, as to be painted, come back to their order. */
-export const goodsOutside: Hears['handedOut'] = {
-  async holding(reading, { sku }) {
-    const open = await CHAIN_ORDERS.open(reading)
-    return open.flatMap((order) =>
-      order.items.flatMap(({ unit, lostBy = [] }, item) =>
-        lostBy.flatMap(({ no, at, rel: whose, qty }) =>
-          whose && goodsOf(order, item).sku === sku
-            ? { no, order: order.order_no, whose, way: '加工' as const, qty, unit, at }
-            : [],
-        ),
-      ),
-    )
-  },
-
-  async takeBack(change: Acting & Entering, no, { sku, unit, qty, wh, loc, by }) {
-    const lost = (await CHAIN_ORDERS.open(change))
-      .flatMap(({ items }) => items.flatMap(({ lostBy = [] }) => lostBy))
-      .find((each) => each.no === no)
-    if (!lost) return undefined
-    const { sql, session } = change
-    const [paper] = await sql<Record<'cost' | 'qty', number>>`
-      select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
-    const paid = paper && round((paper.cost / paper.qty) * qty)
-    const movement = {
-      as: 'hand',
-      by,
-      rel: `${no} ${lost.rel}`,
-      date: dayOf(change),
-      place: change.entry?.paper,
-      undo: `outside ${no}`,
-      back: no,
-    } as const
-    // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
-    const own = { ...change, entry: undefined }
-    const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
-    await regain(change, no, movement.date, { sku, qty, unit })
-    return lines[0]!.row
-  },
+/** All of these goods that open orders have lost. */
+async function lostOf(reading: InCompany, sku: string) {
+  return (await CHAIN_ORDERS.open(reading)).flatMap((order) =>
+    order.items.flatMap(({ lostBy = [] }, item) =>
+      goodsOf(order, item).sku === sku ? lostBy.map((lost) => ({ ...lost, id: order.id, item })) : [],
+    ),
+  )
 }
-
-/** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
-export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
-  await moveBack(change, papers, { as: 'hand' })
-  const isAgain = (lost: Lost) => lost.no === papers[0].no
-  for (const order of await CHAIN_ORDERS.open(change)) {
-    if (!order.items.some(({ lostBy }) => lostBy?.some(isAgain))) continue
-    const items = order.items.map((line) => {
-      return { ...line, lostBy: line.lostBy?.map((lost) => (isAgain(lost) ? { ...lost, no } : lost)) }
-    })
-    await CHAIN_ORDERS.put(change, { ...order, items })
-  }
-})
