@@ -70,9 +70,6 @@ export const EmployeeSaving = Saving<typeof key, typeof EmployeeFields, typeof E
   Employee,
 )
 
-export const EmployeeList = Type.Object({ items: Type.Array(Employee, { maxItems: 5000 }) })
-export type EmployeeList = Static<typeof EmployeeList>
-
 export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
   /** Answers the department's name, since an edit names it by its id. */
@@ -82,8 +79,6 @@ export interface EmployeesApi {
   }
   /** Gives every member who has no record yet one of their own. */
   'POST /hr/emp/enrol': { data: null }
-  /** Adds those whose number isn't kept yet. */
-  'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }
 
 export interface ServerDept {
@@ -137,16 +132,6 @@ export interface Member extends MemberFields {
   mayEdit: boolean
 }
 
-/** A member as the sign-in sync sees it. */
-interface NewColleague {
-  /** The user id. */
-  id: number
-  name: string
-  dept_name: string
-  role: ServerRole
-  phone: string
-}
-
 const Role = OneOf('角色', ['staff', 'manager', 'admin'])
 
 export const MemberFields = Type.Object({
@@ -163,7 +148,8 @@ export type MemberFields = Static<typeof MemberFields>
 export interface MembersApi {
   'GET /member/list': { data: Member[] }
   'PUT /member/:id': { body: Editing<object, MemberFields>; data: null }
-  'GET /company/employees': { data: NewColleague[] }
+  /** Who can sign in. */
+  'GET /company/employees': { data: ById[] }
 }
 
 export const NewCode = Type.Object({

@@ -20,8 +20,7 @@ test('an account sees and ends its own sign-ins, and nobody else’s', async () 
   expect((await app.call('GET /me', { token: other })).status).toBe(401)
 
   await app.signIn('admin', 9)
-  const body = { dev: 'admin8', dtype: 'pc' }
-  expect(await app.call('POST /auth/devices/kickall', { token: desk, body })).toMatchObject({
+  expect(await app.call('POST /auth/devices/kickall', { token: desk })).toMatchObject({
     data: { kicked: 1 },
   })
   expect(await listed(desk)).toEqual(['admin8'])

@@ -187,7 +187,6 @@ export type TicketMove = Static<typeof TicketMove>
 
 export interface DevicesApi {
   'GET /home/devices': { data: OfficeDevice[] }
-  'GET /home/protocols': { data: { protocols: typeof PROTOCOLS; types: typeof TYPES } }
   'POST /home/device/save': { body: Saving<ById, DeviceFields>; data: ById }
   'POST /home/device/del': { body: ById; data: null }
   /** `url` is a bare path where the operator has named no origin. */

@@ -93,9 +93,7 @@ export const members: Endpoints<MembersApi> = {
   'GET /company/employees': {
     right: 'member',
     run: ({ sql, session }) => sql`
-      select m.user_id as id, m.name, m.dept as dept_name, m.role, coalesce(m.new_phone, u.phone, '') as phone
-      from members m join users u on u.id = m.user_id
-      where m.company = ${session.company} and m.status = 1 order by m.user_id`,
+      select user_id as id from members where company = ${session.company} and status = 1 order by user_id`,
   },
 }
 
