@@ -11,6 +11,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { STOCK_TRANSFERS } from '../stock/in-transit'
 import { goodsFollow } from '../stock/batches-follow'
+import { isLacking } from '../stock/counted'
 import { keepAgain, keptIn, keptLeave, keptOf } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
@@ -26,13 +27,14 @@ export const transfers: Endpoints<TransfersApi> = {
       const { sku, fromWh, toWh, qty } = asked
       const row = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
       const { name, unit, loc, qty: held } = row
-      if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
+      const short = (left: number) => `调拨数量超出现有库存\n当前仅 ${left} ${unit}`
+      if (await isLacking(change, row, qty)) refuse(short(held))
       if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
       if (!mayTravel(from, to)) refuse('跨仓调拨仅限成品仓之间，或原料仓之间')
       const bad = await keptOf(change, sku)
       const kept = keptIn(bad, fromWh)
-      if (!to.bad && qty > round(held - kept, 6))
+      if (!to.bad && kept && qty > round(held - kept, 6))
         refuse(`有 ${kept} ${unit} 待检或不合格，只能调到不良品仓、退货仓或隔离仓`)
 
       const toLoc = asked.toLoc.trim() || UNPLACED
@@ -50,13 +52,13 @@ export const transfers: Endpoints<TransfersApi> = {
         note: asked.note.trim(),
         eta: dayText(1),
       })
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], {
+      const { lines } = await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit, short }], {
         as: 'transit',
         rel: `调拨发出 ${transfer.no}`,
         serves: { kind: 'transfer' },
       })
       // Others may be recalled while these wait.
-      const leaving = { wh: fromWh, qty, left: round(held - qty, 6), areThese: qty === kept || undefined }
+      const leaving = { wh: fromWh, qty, left: lines[0]!.row!.qty, areThese: qty === kept || undefined }
       if (to.bad) await keptLeave(change, bad, row, leaving, transfer.no)
       await goodsFollow(change, sku, transfer.no)
       const goods = `${name} ${qty} ${unit}`

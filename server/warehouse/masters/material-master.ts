@@ -37,13 +37,12 @@ export const materials: Endpoints<MaterialsApi> = {
     body: NewMaterial,
     async run(change) {
       const { kg, ...body } = declared(NewMaterial, change.body)
-      const { unit, min } = body
-      const cat = CALLED[body.cat] ?? body.cat
+      const { unit, min, cat } = body
       const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await newCode(change)
-      const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, cat, vendor })
+      const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, vendor })
       if (kg) await keepWeight(change, weighing({ sku, name, unit }, kg))
       // Only the demonstration makes up stock for a new material.
       const qty = isDemoCompany(change) ? 2 * min : 0
@@ -108,6 +107,3 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
 }
 
 type Described = Pick<StockRow, 'name' | 'min' | 'unit'>
-
-/** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
-const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }

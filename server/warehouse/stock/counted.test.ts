@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
-import { stockAt } from './rows'
+import { rowsOf, stockAt } from './rows'
 
 const app = await shareTestApp()
 
@@ -132,4 +132,17 @@ test('goods that moved together are asked about once, also where two stores were
     await stockAt(change, shelf, 'WH-02'),
   ])
   expect(held.map((row) => row!.qty)).toEqual([900, 1100])
+})
+
+test('goods that a count has missed can still be entered as sent to another store', async () => {
+  const { post, inside, shelf, move } = await openFactory(++company)
+  const lines = [{ sku: shelf, sys: 1000, real: 100 }]
+  const { no } = (await post('/wms/count/submit', { wh: 'WH-02', by: '', lines })).count
+  await post('/wms/count/approve', { no })
+  const sent = { ...move, qty: 900 }
+  await expect(post('/wms/move/send', { ...sent, twins: {} })).rejects.toThrow(`盘点单 ${no}`)
+  const twins = { [`counted ${no} ${shelf}`]: 'same' }
+  await post('/wms/move/receive', { no: (await post('/wms/move/send', { ...sent, twins })).no })
+  const held = await inside((change) => rowsOf(change, shelf))
+  expect(held.map(({ qty }) => qty)).toEqual([0, 100, 900])
 })
