@@ -4,7 +4,7 @@ import { dayText, instantOf } from '../api/times'
 import { WORKORDERS } from './production/orders/records'
 import { READINGS } from './equipment/boards/energy'
 import { PAYMENTS } from './sales/orders/records'
-import { waitingCountsOf } from './warehouse/stock/counted'
+import { STOCK_COUNTS } from './warehouse/stock/counted'
 import { valueOf } from './warehouse/costs/values'
 import { shareTestApp } from './testing/app'
 import { material, newSupplier } from './testing/materials'
@@ -310,7 +310,8 @@ async function play(company: number, seed: number, mistyped: boolean) {
   }
   setClock(20)
   await correctUntil(20)
-  for (const { no } of await plant.inside(waitingCountsOf)) await post('/wms/count/approve', { no })
+  for (const { no } of await plant.inside((reading) => STOCK_COUNTS.open(reading)))
+    await post('/wms/count/approve', { no })
   const months = []
   for (const month of ['2026-12', '2027-01'])
     months.push({

@@ -20,7 +20,7 @@ import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { tollSales } from '../../commerce/toll-bills'
-import { waitingCountsOf } from '../../warehouse/stock/counted'
+import { STOCK_COUNTS } from '../../warehouse/stock/counted'
 import { awaitedCents } from '../../warehouse/costs/invoiced'
 import {
   BEARERS,
@@ -151,7 +151,7 @@ async function partsOfGap(reading: InCompany) {
   const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
   const worth = (await stockCents(reading)) + (await awaitedCents(reading))
   const parts: Part[] = await unbookedSince(reading, await openedIn(reading))
-  const counts = await waitingCountsOf(reading)
+  const counts = await STOCK_COUNTS.open(reading)
   const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()
   const byHand = await bookedByHand(reading, since)
   takeOffBooked(parts, byHand)

@@ -19,8 +19,6 @@ export const STOCK_COUNTS = list('counts', {
   demo: demoCounts,
 })
 
-export const waitingCountsOf = (reading: InCompany) => STOCK_COUNTS.open(reading)
-
 export const COUNTED = states(DOCUMENT_KINDS, 'counted')
 
 export const countedAt = ({ since, at }: StockCount) => since ?? instantOf(at)
