@@ -75,7 +75,7 @@ async function noteOrigin(
     return
   }
   // What a work order gives back still comes from its purchases.
-  if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
+  if (as === 'issue' && goods.qty > 0 && !made) return noteUndone(change, goods, record)
   if (goods.qty < 0) {
     const leaving = { ...goods, qty: -goods.qty, batches: drawn }
     return noteLeaving(change, { ...leaving, usedBy: record, paper })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { bookStock, type StockLine } from './stock'
 
@@ -165,4 +166,16 @@ test('batches follow goods that go to another warehouse, in parts too, and stay 
   expect(await lots()).toEqual(['L1 20 二仓', 'L2 30 二仓'])
   await book({ sku, wh: toWh, qty: -25 })
   expect(await lots()).toEqual(['L2 25 二仓'])
+})
+
+test('a receipt of finished goods for the own stores takes its batch with it when it is taken back', async () => {
+  const { post, get } = await openCompany(app, 7163)
+  const items = [{ product_code: 'MS', product_name: '面霜', unit: '瓶', qty: 20, price: 0 }]
+  const own = { customer_id: 0, customer_name: '', own: true, order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...own, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 15, bad_qty: 0 })
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect((await get('/inv/batch')).list).toEqual([])
 })
