@@ -37,13 +37,11 @@ export async function turnsOf<Row>(
   turnOf: (row: Row) => number,
   standIns: Right,
 ) {
-  const { company, user } = reading.session
+  const { user } = reading.session
   const standsIn = mayUse(reading.session, standIns)
   const asked = standsIn ? waiting : waiting.filter((row) => turnOf(row) === user)
   if (!asked.length) return []
-  const members = await reading.sql<{ id: number }>`
-    select user_id as id from members where company = ${company} and status = 1 and works = 1`
-  const present = new Set(members.map(({ id }) => id))
+  const present = new Set((await activeMembers(reading)).map(({ id }) => id))
   return asked.filter((row) => (present.has(turnOf(row)) ? turnOf(row) === user : standsIn))
 }
 

@@ -7,6 +7,16 @@ import { INVOICE_STATES, type InvoiceStatus } from './states'
 /** In per cent, the usual one first. */
 export const TAX_RATES = [13, 9, 6, 5, 3, 1, 0] as const
 
+/** By the key in `itype`. */
+export const INVOICE_TYPES = new Map([
+  ['special', '增值税专用发票'],
+  ['normal', '增值税普通发票'],
+  ['electronic', '增值税电子普通发票'],
+  ['digital_special', '数电专票'],
+  ['digital', '数电普票'],
+  ['other', '其他票据'],
+])
+
 export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
   code: Text('发票代码'),
@@ -44,7 +54,6 @@ export const isBookable = (invoice: FinanceInvoice) =>
 
 export interface FinanceInvoice extends InvoiceFields {
   id: number
-  type_name: string
   status: InvoiceStatus
   verify_at: string
   verify_msg: string
@@ -129,12 +138,11 @@ export interface FinanceInvoicesApi {
       dated?: Record<'count' | 'total' | 'tax', number>
     }
   }
-  'GET /fin/invoice/types': { data: { types: Record<string, string> } }
   'POST /fin/invoice/check': { body: Static<typeof CheckedInvoice>; data: Verdict }
   'POST /fin/invoice/save': { body: Saving<ById, InvoiceDraft>; data: ById }
   'POST /fin/invoice/del': { body: ById; data: null }
-  /** The channel "local" means that no tax authority was asked. */
-  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
+  /** No tax authority is asked. */
+  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[] } }
   /**
    * `?uses=` and `&paid=` are the choices so far, as JSON: what one invoice takes, another can't be for. `&month=` is the one into which
    * they are booked. Answers how much is paid now, and the `lastMonth`, where some of them can be booked into that.

@@ -37,7 +37,6 @@ export const NewVoucher = Type.Object({
 export type NewVoucher = Static<typeof NewVoucher>
 
 export interface VouchersApi {
-  'POST /fin/subject/init': { data: { total: number } }
   /** `?period=` */
   'GET /fin/voucher/list': { data: { list: Voucher[] } }
   /** `lost` names the bills that it has written off. */

@@ -1,7 +1,7 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
-import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { type FinanceInvoice, INVOICE_TYPES, type Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
 import { actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
@@ -13,7 +13,7 @@ import { ifMay } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { newest, redraw } from '../../shell/routing/routing'
-import { saved, service, together } from '../../shell/requests/service'
+import { saved, service } from '../../shell/requests/service'
 import { bookInvoices } from './invoice-booking'
 import { backToHub, headLine } from './book-period'
 
@@ -24,14 +24,9 @@ let shownMonth = ''
 export function vFinInvoices() {
   return service({
     head: { back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' },
-    load: () =>
-      together(
-        apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
-        apiGet('/fin/invoice/types'),
-      ),
-    content([{ list, sum, waiting, dated }, { types }]) {
+    load: () => apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
+    content({ list, sum, waiting, dated }) {
       const pick = (month: string) => ((shownMonth = month), redraw())
-      const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types)
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
@@ -40,7 +35,7 @@ export function vFinInvoices() {
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
         ifMay(BOOKKEEPING, [
-          adding('+ 录入发票', () => edit()),
+          adding('+ 录入发票', () => editInvoice()),
           actions(
             button('查验', () => verifyWaiting(waiting), waiting.length ? 'main' : ''),
             button('入账', () => bookInvoices()),
@@ -53,7 +48,7 @@ export function vFinInvoices() {
             )
           : nothing,
         list.length
-          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
+          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
         invoicesReach.more('查看更早的发票', list.length < (dated ?? sum).count),
       ]
@@ -67,7 +62,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   return row({
     title: invoice.number,
     mark: [
-      tag(invoice.type_name, 'blue'),
+      tag(INVOICE_TYPES.get(invoice.itype), 'blue'),
       tag(name, tone),
       invoice.expense_id ? tag('已入账', 'green') : nothing,
       invoice.later ? tag('暂不入账', 'gray') : nothing,
@@ -82,12 +77,12 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   })
 }
 
-function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
+function showInvoice(invoice: FinanceInvoice) {
   sheet(
-    `${invoice.type_name} ${invoice.number}`,
+    `${INVOICE_TYPES.get(invoice.itype)} ${invoice.number}`,
     (box) => [
       facts(
-        ['发票类型', invoice.type_name],
+        ['发票类型', INVOICE_TYPES.get(invoice.itype)],
         ['发票代码', invoice.code],
         ['发票号码', invoice.number],
         ['开票日期', invoice.idate],
@@ -106,7 +101,7 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
       ifMay(
         BOOKKEEPING,
         actions(
-          button('编辑', () => (box.close(), edit(invoice))),
+          button('编辑', () => (box.close(), editInvoice(invoice))),
           invoice.status === INVOICE.waiting
             ? button('查验', () => (box.close(), verifyWaiting([invoice.id])), 'main')
             : nothing,
@@ -117,8 +112,8 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
   )
 }
 
-function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, string>) {
-  const choices = Object.entries(types)
+function editInvoice(invoice?: FinanceInvoice) {
+  const choices = [...INVOICE_TYPES]
   let verdict: Verdict | undefined
   const editor = form(
     {

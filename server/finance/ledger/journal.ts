@@ -6,7 +6,6 @@ import {
   VoucherFields,
   type VouchersApi,
 } from '../../../api/finance/ledger/vouchers'
-import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { CASH_SUBJECTS, SUBJECTS, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
@@ -26,27 +25,20 @@ import { billsMeant, bookedBy } from './typed-bills'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 
-interface Stored {
-  id: number
-  vno: string
+type Head = Pick<Voucher, 'id' | 'vno' | 'vdate' | 'source' | 'summary' | 'attach'>
+
+interface Stored extends Head {
   period: string
-  vdate: string
-  source: VoucherSource
   source_key: string | null
   names: string
-  summary: string
-  attach: number
 }
 
 export const journal: Endpoints<VouchersApi> = {
-  // Every company has the whole chart from its first day, so there is never a subject to add.
-  'POST /fin/subject/init': { right: EDIT, run: async () => ({ total: SUBJECTS.size }) },
-
   'GET /fin/voucher/list': {
     right: READ,
     async run({ sql, session: { company }, query }) {
       const period = checkedPeriod(query.period)
-      const heads = await sql<Pick<Voucher, 'id' | 'vno' | 'vdate' | 'source' | 'summary' | 'attach'>>`
+      const heads = await sql<Head>`
         select id, vno, vdate, source, summary, attach from fin_vouchers
         where company = ${company} and period = ${period} order by vdate desc, id desc`
       const lines = await sql<

@@ -11,7 +11,7 @@ import {
   TAX_PAYABLE,
   WAGES_OWED,
 } from '../../../api/finance/ledger/subjects'
-import type { VoucherSource } from '../../../api/finance/ledger/sources'
+import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { sum, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
@@ -34,12 +34,7 @@ const ALIKE: SubjectCode[][] = [
 /** Days within which the same amount may be the same event. */
 const NEAR = 31
 
-export interface Booked {
-  id: number
-  vno: string
-  vdate: string
-  summary: string
-  source: VoucherSource
+export interface Booked extends Pick<Voucher, 'id' | 'vno' | 'vdate' | 'summary' | 'source'> {
   source_key: string | null
   names: string
   by_id: number

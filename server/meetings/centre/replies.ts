@@ -12,6 +12,7 @@ import { withNames, peopleOf } from './people'
 import {
   addAttendee,
   attendeesOf,
+  idsOfAttendees,
   detailsOf,
   mustFindSession,
   mustHost,
@@ -129,6 +130,6 @@ export const waitingGuests: Waiting<'guest'> = {
 
 async function mustAttend(reading: Acting, id: number) {
   const row = await mustFindSession(reading, id)
-  const attendees = (await attendeesOf(reading.sql, row)).map(({ id }) => id)
+  const attendees = await idsOfAttendees(reading, row)
   return attendees.includes(reading.session.user) ? { row, attendees } : refuse('你不是该会议的参会人')
 }

@@ -107,9 +107,9 @@ export async function addAttendee({ sql }: Acting, { company, id }: SessionRow, 
   await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${user}`
 }
 
-export const everybodyAt = async ({ sql }: Acting, row: SessionRow) => [
+export const everybodyAt = async (reading: Acting, row: SessionRow) => [
   row.host_id,
-  ...(await attendeesOf(sql, row)).map(({ id }) => id),
+  ...(await idsOfAttendees(reading, row)),
 ]
 
 /**

@@ -9,6 +9,7 @@ import {
   type FinanceInvoicesApi,
   InvoiceDraft,
   type InvoiceFields,
+  INVOICE_TYPES,
   isBooked,
   TAX_RATES,
   type Verdict,
@@ -59,15 +60,6 @@ export const invoiceTables = [
   alter table fin_invoiced drop column more`,
 ]
 
-const TYPES = new Map([
-  ['special', '增值税专用发票'],
-  ['normal', '增值税普通发票'],
-  ['electronic', '增值税电子普通发票'],
-  ['digital_special', '数电专票'],
-  ['digital', '数电普票'],
-  ['other', '其他票据'],
-])
-
 /** Under this key, the payout of an expense claim is booked. */
 export const claimKey = (no: string) => `payout ${no}`
 
@@ -93,8 +85,6 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       }
     },
   },
-
-  'GET /fin/invoice/types': { right: READ, run: async () => ({ types: Object.fromEntries(TYPES) }) },
 
   'POST /fin/invoice/check': {
     right: READ,
@@ -147,7 +137,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
         results.push({ status })
       }
       if (results.length) await audit(change, '查验发票', `${results.length} 张`)
-      return { results, channel: 'local' }
+      return { results }
     },
   },
 }
@@ -189,7 +179,7 @@ function faultsOf(invoice: InvoiceFields): Verdict {
   // The tax of an invoice with many lines may be off by a few cents.
   const hasUsualRate = TAX_RATES.some((rate) => Math.abs((amount * rate) / 100 - tax) < 0.065)
   const errs = [
-    !TYPES.has(invoice.itype) && '请选择发票类型',
+    !INVOICE_TYPES.has(invoice.itype) && '请选择发票类型',
     !/^(\d{8}|\d{20})$/.test(number) && '发票号码应为 8 或 20 位数字',
     !/^(\d{10}|\d{12})?$/.test(code) && '发票代码应为 10 或 12 位数字',
     idate && !instantOf(idate) && '开票日期不是有效的日期',
@@ -210,9 +200,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
 }
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {
-  const type_name = TYPES.get(fields.itype)!
   const unchecked = { status: INVOICE.waiting, verify_at: '', verify_msg: '' }
-  return { id: newId(), expense_id: 0, ...fields, ...unchecked, type_name }
+  return { id: newId(), expense_id: 0, ...fields, ...unchecked }
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
@@ -262,8 +251,7 @@ async function invoiceSums({ sql, session }: InCompany) {
 
 type Stored = { voucher: number; data: string }
 function fromRow({ voucher, data }: Stored): FinanceInvoice {
-  const invoice: FinanceInvoice = JSON.parse(data)
-  return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
+  return { ...JSON.parse(data), expense_id: voucher }
 }
 
 async function numbered({ sql, session }: InCompany, number: string) {
