@@ -285,20 +285,19 @@ test.each([[3], [3, 3], [10]])(
   },
 )
 
-test('a mistaken delivery whose bill was lowered isn’t taken off the bill of another one', async () => {
-  const { order, get, post } = await openJoinery(7341)
-  const { finish, deliver, bills } = await order(20, 1000)
+test('a mistaken delivery takes its bill along as that was lowered, and nothing of another one', async () => {
+  const { order, get, post, account } = await openJoinery(7341)
+  const { finish, deliver, bills, detail } = await order(20, 1000)
   await finish(20)
   await deliver({ goods: [5] })
   const [{ id }] = (await get('/ar/list')).list
   await post('/ar/save', { id, was: { amount: 5000 }, now: { amount: 4500 } })
   const paper = (await get('/wms/docs')).list[0]
   await deliver()
-  await expect(post('/wms/doc/undo', { id: paper.id })).rejects.toThrow('把应收金额改回 ¥5,000')
-  // A storekeeper who may see no amounts is told none.
-  await post('/stock/perm/set', { user_id: 2, see_price: 0 })
-  await expect(post('/wms/doc/undo', { id: paper.id }, 'manager')).rejects.toThrow('把应收金额改回原来的数')
-  expect(await bills()).toEqual([15_000, 4500])
+  await post('/wms/doc/undo', { id: paper.id })
+  expect(await bills()).toEqual([15_000])
+  expect((await detail()).order).toMatchObject({ amount: 20_000 })
+  expect(await account()).toMatchObject({ due: 15_000, total: 20_000 })
 })
 
 test('a delivery that is taken back takes its own bill along, whatever has left since', async () => {

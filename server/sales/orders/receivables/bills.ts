@@ -1,5 +1,5 @@
 /** How a customer's bill comes about, changes and goes, with its sale in the books. */
-import { roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
+import { sum, toCents, toYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
@@ -123,9 +123,9 @@ export function postDifference(change: Acting, bill: Bill, cents: number, date?:
 }
 
 /**
- * An order's goods of this worth, which those `sent` shipments tell of, never left. What their customer has paid for them becomes an
- * advance. Where all that was billed comes back (`isAll`), nothing stays of a bill that somebody had raised. What was typed for the order
- * waits for its goods again. Answers by how much the sale was lowered, and its day.
+ * An order's goods of this worth, which those `sent` shipments tell of, never left, and their bill goes as it stands by now. What their
+ * customer has paid for them becomes an advance. Where all that was billed comes back (`isAll`), nothing stays of a bill that somebody
+ * had raised. What was typed for the order waits for its goods again. Answers by how much the sale was lowered, and its day.
  */
 export async function takeBackBill(
   change: Acting,
@@ -133,7 +133,6 @@ export async function takeBackBill(
   worth: number,
   { sent, isAll }: { sent: readonly Shipment[]; isAll: boolean },
 ) {
-  const cents = toCents(worth)
   const shipments = await SHIPMENTS.all(change, { of: order_no })
   const isOwn = ({ id }: Bill) => sent.some(({ bill }) => bill === id)
   const isOthers = (bill: Bill) => !isOwn(bill) && shipments.some((shipment) => shipment.bill === bill.id)
@@ -141,19 +140,16 @@ export async function takeBackBill(
   // What seemed to have come back before its bill has another one, which no shipment names either.
   const rank = (bill: Bill) => (isOwn(bill) ? 0 : bill.typed_by ? 2 : 1)
   const bills = all.filter((bill) => !isOthers(bill)).toSorted((a, b) => rank(a) - rank(b))
-  const sold = sum(bills, soldCents)
-  if (sold < cents)
-    refuse(
-      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回${change.session.seesPrices ? ` ${roundedYuan(worth)}` : '原来的数'}，再撤回`,
-    )
-  const whole = isAll ? sold : cents
+  const sold =
+    sum(bills, soldCents) || refuse(`${order_no} 的应收已改为其他客户，请财务先在「应收账款」改回，再撤回`)
+  const cents = isAll ? sold : Math.min(sold, toCents(worth))
   const [{ bill: id = 0, at: bill_date }] = sent as [Shipment]
   const day = await dayOfSale(change, { id, voucher: 0, bill_date })
-  await lowerBills(change, bills, whole, day)
+  await lowerBills(change, bills, cents, day)
   // What was typed is for the goods that have left since.
   for (const bill of all.filter(isOthers)) await payInStages(change, bill)
   await settleNoticesOf(change, '应收', order_no)
-  return { lowered: toYuan(whole), day }
+  return { lowered: toYuan(cents), day }
 }
 
 /**

@@ -10,7 +10,7 @@ import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/
 import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { ById, Id, Saving } from '../../../../api/schemas'
-import { dayText, thisMonth } from '../../../../api/times'
+import { dayText } from '../../../../api/times'
 import { checkedDay, chosenDay } from '../../../base/days'
 import { edited } from '../../../base/edits'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
@@ -68,14 +68,6 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
-/** Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. */
-async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
-  const less = soldCents(before) - amount
-  if (!less || !(await saleOf(change, before))) return undefined
-  if (before.unsold === null) return postDifference(unasked(change), before, -less, day)
-  return postSaleChange(change, before, -less, day)
-}
-
 /** How much of a bill is for goods that are still to leave, where somebody types it for an order: deliveries book that. */
 async function unsoldOf(reading: InCompany, bill: Bill, sent: readonly string[] = [], before?: Bill) {
   if (!bill.typed_by) return 0
@@ -86,43 +78,38 @@ async function unsoldOf(reading: InCompany, bill: Bill, sent: readonly string[] 
   return sold ? 0 : null
 }
 
-/** The accountant's own voucher may be as much, and is another event. */
-const unasked = (change: Acting) => ({ ...change, entry: undefined })
-
 /**
- * A bill that was the wrong customer's, or a typed one of another month, goes over to where it belongs. What was paid for it before its
- * month is an advance until then. Answers its former day.
- */
-async function bookMoved(change: Acting, before: Bill, after: Bill) {
-  const [from, to] = [before, after].map(({ bill_date }) => bill_date.slice(0, 7))
-  const isLater = before.unsold === null && to && from !== to
-  if ((!isLater && before.party === after.party) || !(await saleOf(change, before))) return undefined
-  const day = await dayOfSale(change, before)
-  const since = isLater ? await dayInBooks(change, after.bill_date) : day
-  await postDifference(unasked(change), before, -soldCents(after), day)
-  await postDifference(unasked(change), after, soldCents(after), since)
-  return day
-}
-
-/**
- * A mistake in a bill of an earlier month is corrected on the day of its sale. Goods that came back lower it on the day of their
- * return, and what was agreed later lowers it today.
+ * A mistake in a bill is corrected on the day of its sale. Goods that came back lower it on the day of their return, and what was agreed
+ * later lowers it today.
  */
 async function dayOfDifference(change: Acting, bill: Bill, amount: number, why: Why) {
-  if (why === 'today') return undefined
-  const day =
-    why === 'returned'
-      ? await creditBack(change, bill, toYuan(soldCents(bill) - amount))
-      : await dayOfSale(change, bill)
-  return day && day.slice(0, 7) < thisMonth() ? dayInBooks(change, day) : undefined
+  if (why === 'billed') return dayOfSale(change, bill)
+  const back = why === 'returned' && (await creditBack(change, bill, toYuan(soldCents(bill) - amount)))
+  return dayInBooks(change, back || dayText())
 }
 type Why = ReceivableFields['difference']
 
-/** Books what has changed in a bill. Answers the voucher of its new amount, and the day on which the changes count. */
+/**
+ * Books what has changed in a bill that the books hold: what was sold is worth more or less, was another customer's, or belongs to another
+ * month. What was paid for it before that is an advance until then. Answers the voucher of its new amount, and the day of the change.
+ */
 async function bookChanges(change: Acting, before: Bill, after: Bill, why: Why) {
-  const day = await dayOfDifference(change, before, soldCents(after), why)
-  const voucher = await bookNewAmount(change, before, soldCents(after), day)
-  return { voucher, day: (await bookMoved(change, before, after)) ?? (voucher && day) }
+  if (!(await saleOf(change, before))) return {}
+  // The accountant's own voucher may be as much, and is another event.
+  const unasked = { ...change, entry: undefined }
+  const sold = soldCents(after)
+  const more = sold - soldCents(before)
+  const day = await dayOfDifference(change, before, sold, why)
+  const post = before.unsold === null ? postDifference : postSaleChange
+  const voucher = more ? await post(before.unsold === null ? unasked : change, before, more, day) : undefined
+
+  const [from, to] = [before, after].map(({ bill_date }) => bill_date.slice(0, 7))
+  const isLater = before.unsold === null && to && from !== to
+  if (!isLater && before.party === after.party) return { voucher, day: voucher && day }
+  const was = await dayOfSale(change, before)
+  await postDifference(unasked, before, -sold, was)
+  await postDifference(unasked, after, sold, isLater ? await dayInBooks(change, after.bill_date) : was)
+  return { voucher, day: was }
 }
 
 /** Refuses what a bill can't have received. What was paid for goods that came back is left for the customer's next bill. */
@@ -292,9 +279,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请点「收款」，收款账户选「${WRITTEN_OFF}」；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
       // What was typed by mistake has never been owed, so its payments had come in advance.
-      const day = await (isBack ? dayOfDifference(change, bill, 0, 'returned') : dayOfSale(change, bill))
       const isStage = sale && !isBack
-      if (!isStage) await bookNewAmount(change, bill, 0, day)
+      const gone = { ...bill, amount: 0, unsold: bill.unsold && 0 }
+      const booked = isStage ? {} : await bookChanges(change, bill, gone, isBack ? 'returned' : 'billed')
+      const { day = await dayOfSale(change, bill) } = booked
       await changeBill(change, bill, undefined, day)
       if (isStage) await billWithRest(change, bill, soldCents(bill))
       if (bill.typed_by) await billGoods(change, bill)
