@@ -6,7 +6,7 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
-import type { ChainOrder } from '../../../api/sales/orders/chain'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -129,10 +129,10 @@ export async function repairedGoods(reading: InCompany, sku: string, numbers: re
   const found: WantedGoods[] = []
   for (const { no } of (await sent(reading)).filter((each) => each.sku === sku && each.isBack)) {
     const shipment = (await SHIPMENTS.get(reading, no))!
-    const { cus: whose, party, order: id, unit = '', served, qtyN = 0 } = shipment
-    const line = served && (await chainOrderOf(reading, { id, party }))?.items[served.line]
+    const { cus: whose, order: id, unit = '' } = shipment
+    const own = await lineOf(reading, shipment)
     // Nobody awaits what was replaced, or is sent with the rest of the order.
-    const awaited = line ? ((line.returned_qty ?? 0) * qtyN) / served.qty : Infinity
+    const awaited = own ? (own.line.returned_qty ?? 0) / own.inUnit(1) : Infinity
     const qty = round(Math.min(billedBack(shipment), awaited), 6)
     const named = numbers.includes(no) || numbers.includes(id) || undefined
     if (qty > 0) found.push({ no, whose, way: '返修', qty, unit, named })
@@ -200,51 +200,49 @@ async function tellKept(change: Acting, shipment: Shipment, title: string, goods
 /** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
 const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
 
-/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
-async function noteReturned(
-  change: InCompany,
-  { party, order: id, served, qtyN = 0 }: Shipment,
-  billed: number,
-) {
-  const order = served && billed && (await chainOrderOf(change, { id, party }))
+/** What of an order has got a shipment's goods. `inUnit` tells so many of these in the unit of its line. */
+async function lineOf(reading: InCompany, { party, order: id, served, qtyN = 0 }: Shipment) {
+  const order = served && (await chainOrderOf(reading, { id, party }))
   const line = order && order.items[served.line]
-  if (!line) return
-  const qty = round((served.qty * billed) / qtyN, 6)
-  const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
-  if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
-  await storeOrder(change, {
-    ...order,
-    items: order.items.with(served.line, {
-      ...line,
-      returned_qty: Math.max(0, returned_qty) || undefined,
+  if (!line) return undefined
+  return {
+    order,
+    line,
+    inUnit: (qty: number) => (served.qty * qty) / qtyN,
+    changed: (fields: Partial<OrderLine>) => ({
+      ...order,
+      items: order.items.with(served.line, { ...line, ...fields }),
     }),
-  })
+  }
+}
+
+/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
+async function noteReturned(change: InCompany, shipment: Shipment, billed: number) {
+  const own = billed ? await lineOf(change, shipment) : undefined
+  if (!own) return
+  const returned_qty = round((own.line.returned_qty ?? 0) + round(own.inUnit(billed), 6), 6)
+  if (returned_qty < 0 && own.line.replaced) refuse('退回的货已安排补发，不能撤回')
+  await storeOrder(change, own.changed({ returned_qty: Math.max(0, returned_qty) || undefined }))
 }
 
 /**
  * So many more billed goods of a shipment have come back than was thought, or, below 0, fewer, and their order bears the cost of those that
  * haven't. Answers the work on them.
  */
-async function lostMore(
-  change: InCompany,
-  { no, party, order: id, served, qtyN = 0 }: Shipment,
-  billed: number,
-) {
-  const order = served && (await chainOrderOf(change, { id, party }))
-  const line = order && order.items[served.line]
-  const all = line?.lostBy ?? []
-  const own = all.filter((lost) => lost.no === no)
-  if (!line || !own.length) return undefined
-  const part = Math.max(0, 1 + (served.qty * billed) / qtyN / sum(own, ({ qty }) => qty))
+async function lostMore(change: InCompany, shipment: Shipment, billed: number) {
+  const served = await lineOf(change, shipment)
+  const all = served?.line.lostBy ?? []
+  const own = all.filter(({ no }) => no === shipment.no)
+  if (!served || !own.length) return undefined
+  const part = Math.max(0, 1 + served.inUnit(billed) / sum(own, ({ qty }) => qty))
   const now = own.map(({ qty, cents, work = 0, ...lost }) => ({
     ...lost,
     qty: round(qty * part, 6),
     cents: Math.round(cents * part),
     work: round(work * part, 6),
   }))
-  const lostBy = [...all.filter((lost) => lost.no !== no), ...now.filter(({ qty }) => qty)]
-  const items = order.items.with(served.line, { ...line, lostBy: lostBy.length ? lostBy : undefined })
-  await CHAIN_ORDERS.put(change, { ...order, items })
+  const lostBy = [...all.filter((lost) => !own.includes(lost)), ...now.filter(({ qty }) => qty)]
+  await CHAIN_ORDERS.put(change, served.changed({ lostBy: lostBy.length ? lostBy : undefined }))
   return sum(now, ({ work }) => work) - sum(own, ({ work = 0 }) => work)
 }
 
@@ -256,10 +254,9 @@ export async function creditBack(change: Acting, bill: Bill, less: number) {
   let left = less
   const days = []
   for (const shipment of await backOf(change, bill)) {
-    const { order: id, party = '', credited, backAt = dayText() } = shipment
-    const order = await chainOrderOf(change, { id, party })
-    const amount = credited?.amount ?? 0
-    const part = order && round(Math.max(-amount, Math.min(left, worthBack(order, shipment) - amount)))
+    const { credited: { amount = 0 } = {}, backAt = dayText() } = shipment
+    const worth = await worthBack(change, shipment)
+    const part = round(Math.max(-amount, Math.min(left, worth - amount)))
     if (!part) continue
     left = round(left - part)
     days.push(backAt)
@@ -275,20 +272,17 @@ export async function credit(
   more: number,
   { day, bill }: Omit<NonNullable<Shipment['credited']>, 'amount'>,
 ) {
-  const { order: id, party, served, credited } = shipment
-  const order = served && (await chainOrderOf(change, { id, party }))
-  const line = order && order.items[served.line]!
-  const refunded = round((line?.refunded ?? 0) + more) || undefined
-  if (line)
-    await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, refunded }) })
-  const amount = round((credited?.amount ?? 0) + more)
+  const own = await lineOf(change, shipment)
+  const refunded = round((own?.line.refunded ?? 0) + more) || undefined
+  if (own) await storeOrder(change, own.changed({ refunded }))
+  const amount = round((shipment.credited?.amount ?? 0) + more)
   return SHIPMENTS.put(change, { ...shipment, credited: amount ? { amount, day, bill } : undefined })
 }
 
 /** What the customer was billed for and has sent back of a shipment is worth so much. */
-const worthBack = ({ items }: ChainOrder, shipment: Shipment) => {
-  const { served, qtyN = 0 } = shipment
-  return served ? round(((served.qty * billedBack(shipment)) / qtyN) * items[served.line]!.price) : 0
+async function worthBack(reading: InCompany, shipment: Shipment) {
+  const own = await lineOf(reading, shipment)
+  return own ? round(own.inUnit(billedBack(shipment)) * own.line.price) : 0
 }
 
 /**
@@ -297,23 +291,28 @@ const worthBack = ({ items }: ChainOrder, shipment: Shipment) => {
  */
 async function takeBackCost(
   change: InCompany,
-  { no, party, order: id, sku = '', qtyN = 0, served, paper, at }: Shipment,
+  shipment: Shipment,
   { qty, billed }: Record<'qty' | 'billed', number>,
 ) {
+  const { no, order: id, sku = '', served, paper, at } = shipment
   const papers = (await papersOf(change, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
-  const own = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
-  const inStock = own.length ? (sum(own, ({ cost }) => cost) / sum(own, (each) => each.qty)) * qty : 0
-  const order = served && (await chainOrderOf(change, { id, party }))
-  if (!order || !billed) return { paid: round(inStock), share: 0 }
-  const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
-  const share = await shareOfSold(change, order, goods)
+  const out = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
+  const inStock = out.length ? (sum(out, ({ cost }) => cost) / sum(out, (each) => each.qty)) * qty : 0
+  const own = billed ? await lineOf(change, shipment) : undefined
+  if (!own) return { paid: round(inStock), share: 0 }
+  const { order, line } = own
+  const back = own.inUnit(billed)
+  const share = await shareOfSold(
+    change,
+    order,
+    order.items.map((each) => (each === line ? back : 0)),
+  )
   const cents = Math.round((await soldCostOf(change, id)) * share)
   const paid = round(inStock + toYuan(cents))
-  const [line, back] = [order.items[served.line]!, goods[served.line]!]
-  if (served.unmade) return { paid, share }
-  const work = await workOnGoods(change, order, served.line, back)
+  if (served!.unmade) return { paid, share }
+  const work = await workOnGoods(change, order, served!.line, back)
   const lostBy = [...(line.lostBy ?? []), { no, at: dayText(), qty: back, cents, work }]
-  await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(served.line, { ...line, lostBy }) })
+  await CHAIN_ORDERS.put(change, own.changed({ lostBy }))
   return { paid, share, work }
 }
 
@@ -340,9 +339,8 @@ const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - un
  */
 async function billAgain(change: Acting, shipment: Shipment, since?: string) {
   const { order: id, party = '', cus, at, credited } = shipment
-  const order = credited && (await chainOrderOf(change, { id, party }))
-  const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
-  if (!order || amount <= 0) return 0
+  const amount = credited ? round(credited.amount - (await worthBack(change, shipment))) : 0
+  if (!credited || amount <= 0) return 0
   const day = since ?? credited.day
   const now = await credit(change, shipment, -amount, credited)
   const own = (await receivableRows(change, party)).filter((each) => isFor(each)(shipment))

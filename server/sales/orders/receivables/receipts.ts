@@ -122,19 +122,25 @@ export async function collectAgain(change: InCompany, voucher: number) {
 
 /**
  * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle that.
- * What has settled a debt to them comes back only together with that (`isWithDebt`).
+ * What has settled a debt to them comes back only together with that (`isWithDebt`). A refund that never left is their advance again.
  */
 export async function takeBackPayment(change: Acting, no: string, isWithDebt = false) {
   const payment = await paymentOf(change, no)
-  const { party, cus, amount, way, note } = payment
+  const { party, cus, amount, way, note, at: day, refunds, goesBack = 0 } = payment
   if (way === AGAINST_DEBT && !isWithDebt) refuse(`这笔回款${note}，请在「采购付款」撤回该付款`)
   if (payment.voucher) refuse(`这笔坏账由凭证「${note}」核销，请改那张凭证`)
-  if (payment.refunds) return takeBackRefund(change, payment)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
   await removePayment(change, payment)
-  await payBills(change, payment, payment.at)
-  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`, { day: payment.at })
+  if (refunds) {
+    const paid = await paymentOf(change, refunds)
+    const pending = round((paid.goesBack ?? 0) + goesBack) || undefined
+    await PAYMENTS.put(change, { ...paid, advance: round(paid.advance - amount), goesBack: pending })
+  }
+  await payBills(change, payment, day)
+  await audit(change, refunds ? '撤销退款' : '撤销回款', `${no} ${cus} ${roundedYuan(Math.abs(amount))}`, {
+    day,
+  })
 }
 
 async function removePayment(change: InCompany, payment: Payment) {
@@ -143,23 +149,11 @@ async function removePayment(change: InCompany, payment: Payment) {
     await payBill(change, await billOf(change, Number(id)), -cents)
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: isPaid(payment) ? -amount : 0 })
-  await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
+  await reverseVouchers(change, receiptKey(no), `撤销${payment.refunds ? '退款' : '收款'} ${no} ${cus}`)
 }
 
 export async function paymentOf(reading: InCompany, no: string) {
   return (await PAYMENTS.get(reading, no)) ?? refuse('该回款不存在，可能已被撤销')
-}
-
-async function takeBackRefund(change: Acting, refund: Payment) {
-  const { no, refunds = '', party, cus, amount, at: day, goesBack = 0 } = refund
-  const payment = await paymentOf(change, refunds)
-  await PAYMENTS.remove(change, no)
-  const pending = round((payment.goesBack ?? 0) + goesBack) || undefined
-  await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount), goesBack: pending })
-  await addToTotals(change, party, { back: -amount })
-  await reverseVouchers(change, receiptKey(no), `撤销退款 ${no} ${cus}`)
-  await payBills(change, payment, day)
-  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`, { day })
 }
 
 /** Under whose name the ledger holds it. */
