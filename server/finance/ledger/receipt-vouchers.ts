@@ -5,10 +5,13 @@ import type { Payment } from '../../../api/sales/orders/desk'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { type Event, type Paid, moneySubject, transfer, postUnlessEmpty } from './automatic'
-import type { Posting, VoucherLine } from './voucher-draft'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
-export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
+export function postReceipt(
+  change: Posting,
+  { amount, advance, way, ...head }: Paid & { advance: number } & Pick<VoucherDraft, 'joins'>,
+) {
   const lines: VoucherLine[] = [
     { code: moneySubject(way, BILLS_HELD), debit: toCents(amount) },
     { code: RECEIVABLE, credit: toCents(amount) - toCents(advance) },

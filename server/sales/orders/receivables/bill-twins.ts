@@ -7,12 +7,8 @@ import { DAY, dayText, shortDay } from '../../../../api/times'
 import { timeOfId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
 import { type Entry, isSame } from '../../../base/twins'
-import { receiptKey } from '../../../finance/ledger/receipt-vouchers'
 import { READ } from '../../../finance/ledger/requests'
-import { twinKey } from '../../../finance/ledger/twins'
-import { voucherOf } from '../../../finance/ledger/vouchers'
 import { type Bill, billsOfOrder, replaceBill, soldCents } from './bill-rows'
-import { PAYMENTS } from '../records'
 import { sentFor } from './unbilled'
 
 /** Days within which the same amount may be the same event. */
@@ -67,20 +63,6 @@ export async function askWhetherShared(change: Entering, before: Bill, after: Bi
   const question = `这笔应收${moved}。是分期填错了，${before.order_no} 的货款总额不变吗？`
   const asked = { question, same: '总额不变', other: '总额也变' }
   return (await isSame(change, { id: `stage ${before.id}`, ...asked, again: true })) ? less : 0
-}
-
-/** Whether the money that somebody types on a bill is a payment that a colleague has entered already. */
-export async function isEntered(change: Entering, { party, customer }: Bill, amount: number) {
-  const payments = await PAYMENTS.all(change, { of: party })
-  const alike = payments.findLast(
-    (each) => each.amount === amount && each.at >= dayText(-NEAR) && (party || each.cus === customer),
-  )
-  const voucher = alike && (await voucherOf(change, receiptKey(alike.no)))
-  if (!voucher) return false
-  const { no, by, at } = alike
-  const question = `${by} 已登记过 ${customer} 的回款 ${roundedYuan(amount)}（${no}，${shortDay(at)}）。填的「已收」是同一笔吗？`
-  // The books would ask about the same voucher.
-  return isSame(change, { id: twinKey(voucher.id), question, same: '同一笔' })
 }
 
 /**

@@ -55,22 +55,24 @@ async function uninvoiced(reading: InCompany) {
   })
 }
 
-/** So much of an invoice without an order is for its customer's oldest deliveries that have none. Answers what is over, too. */
-async function oldestDeliveries(reading: InCompany, customer: string, amount: number) {
-  let left = amount
-  const orders: Record<string, number> = {}
-  for (const { order, party, amount: open } of await uninvoiced(reading)) {
-    const part = party === customer ? Math.min(left, open) : 0
-    if (part) orders[order] = part
+/** What an invoice is ahead of, under '', is for its customer's oldest deliveries that have none. Answers what it is for then. */
+async function takeUp(reading: InCompany, customer: string, before: Partial<Record<string, number>>) {
+  const orders = { ...before }
+  let left = orders[''] ?? 0
+  for (const { order, party, amount } of await uninvoiced(reading)) {
+    const part = party === customer ? Math.min(left, amount) : 0
+    orders[order] = round((orders[order] ?? 0) + part)
     left = round(left - part)
   }
-  return { orders, left }
+  orders[''] = left
+  return Object.fromEntries(Object.entries(orders).filter(([, part]) => part)) as Record<string, number>
 }
 
 /** Where more is invoiced than was delivered, only the user knows whether that is for goods that leave next. */
 async function partsOf(change: Acting, { id, name }: Customer, total: number) {
-  const { orders, left } = await oldestDeliveries(change, id, total)
-  if (!exceeds(left, 0) || !(await CHAIN_ORDERS.count(change, id))) return orders
+  const orders = await takeUp(change, id, { '': total })
+  const { '': left = 0, ...delivered } = orders
+  if (!exceeds(left, 0) || !(await CHAIN_ORDERS.count(change, id))) return delivered
   const isAhead = await isSame(change, {
     id: `invoiced ahead ${id}`,
     question: `${name} 已发货未开票的有 ${roundedYuan(round(total - left))}，这张发票多 ${roundedYuan(left)}。多出的是接下来要发的货吗？`,
@@ -78,7 +80,7 @@ async function partsOf(change: Acting, { id, name }: Customer, total: number) {
     other: '其他货款',
     again: true,
   })
-  return isAhead ? { ...orders, '': left } : orders
+  return isAhead ? orders : delivered
 }
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
@@ -236,14 +238,10 @@ async function followDeliveries(change: InCompany, order: ChainOrder, since?: st
     const free = Math.min(before, rest((await invoicedByOrder(change)).get(order_no) ?? 0, soldFor(order)))
     const ahead = round((orders[''] ?? 0) + free)
     if (!ahead) continue
-    const invoice = (await INVOICES.get(change, id))!
-    const kept = { ...orders, [order_no]: round(before - free), '': 0 }
-    await INVOICES.put(change, { ...invoice, orders: kept })
-    const next = await oldestDeliveries(change, party, ahead)
-    for (const [order, part] of Object.entries(next.orders)) kept[order] = round((kept[order] ?? 0) + part)
-    kept[''] = next.left
-    const after = Object.fromEntries(Object.entries(kept).filter(([, part]) => part))
-    await awaitDeliveries(change, await INVOICES.put(change, { ...invoice, orders: after }), since)
+    const freed = { ...orders, [order_no]: round(before - free), '': ahead }
+    const invoice = await INVOICES.put(change, { ...(await INVOICES.get(change, id))!, orders: freed })
+    const after = { ...invoice, orders: await takeUp(change, party, freed) }
+    await awaitDeliveries(change, await INVOICES.put(change, after), since)
   }
 }
 

@@ -16,11 +16,15 @@ import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { names, payBills, wouldSettle } from './settling'
 
-/** Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. */
+/**
+ * Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. Where it
+ * only `joins` a bill that somebody types, one that is entered already stands in its place.
+ */
 export async function bookPayment(
   change: Acting,
   received: Omit<Payment, 'no' | 'by' | 'advance'>,
   own?: Bill,
+  joins?: true,
 ) {
   const { party, cus, amount, way, at: date } = received
   const no = await newNumber(change)
@@ -30,10 +34,9 @@ export async function bookPayment(
   if (isLoss) await lose(change, entered)
   else await PAYMENTS.put(change, { ...entered, advance: round(amount - recovered) })
   await addToTotals(change, party, { back: isLoss ? 0 : amount })
-  await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
   const atOnce = await payBills(change, received, date, undefined, no)
-  await postReceipt(change, {
+  const posted = await postReceipt(change, {
     key: receiptKey(no),
     amount,
     advance: isLoss ? 0 : round(amount - recovered - atOnce),
@@ -41,10 +44,18 @@ export async function bookPayment(
     date,
     summary: `收款 ${no} ${cus}`,
     party: partyOf(received),
+    joins,
     ...(own && { names: { bill: own.id } }),
   })
+  const payment = await paymentOf(change, no)
+  if (posted?.joined) {
+    await removePayment(change, payment)
+    await payBills(change, received, date)
+    return payment
+  }
   await postRecovered(change, entered, { date, amount: recovered })
-  return paymentOf(change, no)
+  await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
+  return payment
 }
 
 /** Bills that nobody pays any more: the one that the loss names, or else those that as much money would have settled. Answers which. */

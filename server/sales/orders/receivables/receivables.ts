@@ -22,7 +22,7 @@ import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
-import { askWhetherBilled, askWhetherShared, isEntered } from './bill-twins'
+import { askWhetherBilled, askWhetherShared } from './bill-twins'
 import { type Bill, billOf, newBill, receivablesOf, shownBill, soldCents, billLabel } from './bill-rows'
 import {
   billWithRest,
@@ -133,17 +133,18 @@ async function receiveTyped(change: Acting, before: Bill | undefined, { id }: Bi
   if (received <= (before?.received ?? 0)) return
   const bill = await billOf(change, id)
   const amount = toYuan(received - bill.received)
-  if (amount <= 0 || (await isEntered(change, bill, amount))) return
-  await receive(change, bill, { amount, at: before ? dayText() : billedOn(bill) || dayText() })
+  if (amount > 0)
+    await receive(change, bill, { amount, at: before ? dayText() : billedOn(bill) || dayText() }, true)
 }
 
 async function receive(
   change: Acting,
   bill: Bill,
   { way = '银行转账', ...paid }: Pick<Payment, 'amount' | 'at'> & Partial<Pick<Payment, 'way'>>,
+  joins?: true,
 ) {
   const { party, customer: cus, order_no } = bill
-  await bookPayment(change, { party, cus, ...paid, way, note: `应收收款 ${order_no}`.trim() }, bill)
+  await bookPayment(change, { party, cus, ...paid, way, note: `应收收款 ${order_no}`.trim() }, bill, joins)
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
