@@ -68,8 +68,6 @@ export interface Payment extends OfCustomer {
   voucher?: number
   /** So much of its advance goes back to the customer, and pays for nothing else. */
   goesBack?: number
-  /** The day since which a part of it is free that had settled a bill before. */
-  free?: string
   way: string
   by: string
   note: string

@@ -11,6 +11,8 @@ import type { SalesOrder } from './orders'
 export const AGAINST_DEBT = '抵应付'
 /** By this way, what a customer will never pay leaves their bill as a payment does, and is a loss. */
 export const WRITTEN_OFF = '坏账核销'
+/** The way of a payment that was typed on its bill as received. */
+export const WITH_BILL = '随应收登记'
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
 
 /** "义乌市场 · 王记" is a shop of "义乌市场". */

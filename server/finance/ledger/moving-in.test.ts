@@ -114,6 +114,20 @@ test.each([
   },
 )
 
+test('of what was owed before the books, a bill that was paid in part leaves the rest to be billed', async () => {
+  const { post, get } = await openCompany(app, 57)
+  await post('/fin/opening/import', {
+    text: `1122\t河东制锁厂\t1000\t0\n4001\t实收资本\t0\t1000`,
+    replace: true,
+  })
+  const texts = { order_no: '', invoice_no: '', bill_date: dayText(-40), due_date: '' }
+  await post('/ar/save', { customer: '河东制锁厂', amount: 1000, received: 400, ...texts })
+  await post('/fin/opening/bill', { twins: {} })
+  expect((await get('/ar/list')).list.map(({ bal }: any) => bal)).toEqual([400, 600])
+  const { state } = (await get('/fin/health')).items.find(({ name }: any) => name === '应收账款')
+  expect(state).toBe('ok')
+})
+
 test('what half-built machines have cost reaches their order, and 数据体检 names it until then', async () => {
   const { post, get } = await openCompany(app, 56)
   await post('/fin/opening/import', {

@@ -4,6 +4,7 @@ import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { WITH_BILL } from '../../../api/sales/orders/rules'
 import { dayText, instantOf } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -44,11 +45,13 @@ export async function unbilledOpenings(reading: InCompany) {
   })
 }
 
-/** What payments from before the books have settled without a voucher: those bills were there, too. */
+/** What advances from before the books have settled without a voucher: those bills were there, too. */
 async function settledBefore(reading: InCompany) {
   const { sql, session } = reading
   const opened = await openedIn(reading)
-  const payments = (await PAYMENTS.all(reading)).filter(({ at }) => at.slice(0, 7) < opened)
+  const payments = (await PAYMENTS.all(reading)).filter(
+    ({ at, way }) => at.slice(0, 7) < opened && way !== WITH_BILL,
+  )
   const settled = []
   for (const { no, cus, amount, advance } of payments) {
     const [booked] = await sql<{ cents: number | null }>`

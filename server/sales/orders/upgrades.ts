@@ -2,6 +2,7 @@
 import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { WITH_BILL } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
 import type { Payment, Shipment } from '../../../api/sales/orders/desk'
@@ -71,7 +72,7 @@ export const paymentsOfTypedMoney: Upgrade = async (change) => {
       party,
       cus,
       at: bill_date || dayText(),
-      way: '银行转账',
+      way: WITH_BILL,
       note: `应收收款 ${order_no}`.trim(),
     }
     const settled = { [id]: typed }

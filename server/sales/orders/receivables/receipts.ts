@@ -4,7 +4,7 @@ import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Payment } from '../../../../api/sales/orders/desk'
-import { AGAINST_DEBT, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
+import { AGAINST_DEBT, WITH_BILL, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { lossOf, postReceipt, postRecovered, receiptKey } from '../../../finance/ledger/receipt-vouchers'
@@ -17,14 +17,13 @@ import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { names, payBills, wouldSettle } from './settling'
 
 /**
- * Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. Where it
- * only `joins` a bill that somebody types, one that is entered already stands in its place.
+ * Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. In the
+ * place of one that was only typed on its bill, the same that is entered already stands.
  */
 export async function bookPayment(
   change: Acting,
   received: Omit<Payment, 'no' | 'by' | 'advance'>,
   own?: Bill,
-  joins?: true,
 ) {
   const { party, cus, amount, way, at: date } = received
   const no = await newNumber(change)
@@ -44,7 +43,7 @@ export async function bookPayment(
     date,
     summary: `收款 ${no} ${cus}`,
     party: partyOf(received),
-    joins,
+    joins: way === WITH_BILL || undefined,
     ...(own && { names: { bill: own.id } }),
   })
   const payment = await paymentOf(change, no)

@@ -7,7 +7,7 @@ import { exceeds } from '../../../../api/purchasing/amounts'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/sales/orders/receivables'
-import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
+import { daysOverdue, WITH_BILL, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { ById, Id, Saving } from '../../../../api/schemas'
 import { dayText } from '../../../../api/times'
@@ -133,18 +133,13 @@ async function receiveTyped(change: Acting, before: Bill | undefined, { id }: Bi
   if (received <= (before?.received ?? 0)) return
   const bill = await billOf(change, id)
   const amount = toYuan(received - bill.received)
-  if (amount > 0)
-    await receive(change, bill, { amount, at: before ? dayText() : billedOn(bill) || dayText() }, true)
+  const at = before ? dayText() : billedOn(bill) || dayText()
+  if (amount > 0) await receive(change, bill, { amount, at, way: WITH_BILL })
 }
 
-async function receive(
-  change: Acting,
-  bill: Bill,
-  { way = '银行转账', ...paid }: Pick<Payment, 'amount' | 'at'> & Partial<Pick<Payment, 'way'>>,
-  joins?: true,
-) {
+function receive(change: Acting, bill: Bill, paid: Pick<Payment, 'amount' | 'at' | 'way'>) {
   const { party, customer: cus, order_no } = bill
-  await bookPayment(change, { party, cus, ...paid, way, note: `应收收款 ${order_no}`.trim() }, bill, joins)
+  return bookPayment(change, { party, cus, ...paid, note: `应收收款 ${order_no}`.trim() }, bill)
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -304,9 +299,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!bal) refuse('这笔应收已结清')
       const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
+      const { way = '银行转账' } = change.body
       const at = chosenDay(change, change.body.at ?? '', '收款日期')
       if (at > dayText()) refuse('收款日期不能晚于今天')
-      await receive(change, bill, { amount, at, way: change.body.way })
+      await receive(change, bill, { amount, at, way })
       return { status: amount === bal ? 2 : 1 }
     },
   },
