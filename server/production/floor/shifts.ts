@@ -133,14 +133,22 @@ async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
   return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
-/** Whether the worker, or without one anybody, has begun a shift at the step since that day. */
-export async function hasBegunAt(
-  { sql, session }: InCompany,
-  { day, step, worker }: Record<'day' | 'step' | 'worker', string>,
-) {
-  const [some] = await sql`select id from shifts
-    where company = ${session.company} and day >= ${day} and code = ${step} and ${worker} in ('', worker) limit 1`
-  return some !== undefined
+/**
+ * The day of the last shift at a step within a week, the worker's or without one anybody's; none while that goes on. Whoever has
+ * forgotten to check out is taken to be at work.
+ */
+export async function lastDayOver({ sql, session: { company } }: InCompany, code: string, worker: string) {
+  const from = dayText(-7)
+  type Dated = Row & { day: string }
+  const [last] = await (worker
+    ? sql<Dated>`
+        select day, data, unit from shifts
+        where company = ${company} and worker = ${worker} and day >= ${from} and code = ${code}
+        order by day desc, id desc limit 1`
+    : sql<Dated>`
+        select day, data, unit from shifts where company = ${company} and day >= ${from} and code = ${code}
+        order by day desc, id desc limit 1`)
+  return last && shiftOf(last).out ? last.day : undefined
 }
 
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */

@@ -12,8 +12,6 @@ import { stockAt } from '../../warehouse/stock/rows'
 import { finishedSince, madeSince, namedAt } from './daily-output'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { bookShift } from './shift-pieces'
-import { bookWork } from './book-work'
 
 const app = await shareTestApp()
 let companies = 7200
@@ -360,28 +358,6 @@ test('of 100 pieces, 10 are made good by a colleague or spoilt: the day counts o
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   expect(await today()).toBe(200)
 })
-
-test.each([undefined, WORKER])(
-  'a report of what yesterday’s shift has named is taken back, and today’s stay (by %j)',
-  async (by) => {
-    const { inside, post, rt, today } = await openPlant()
-    const no = await inside(async (change) => {
-      const routing = (await ROUTINGS.get(change, rt))!
-      const at = { routing, step: routing.steps[1]! }
-      await bookShift(change, { at, op: '装配', worker: WORKER.id, bad: 0, day: dayText(-1), qty: 100 })
-      const { log } = await bookWork(change, { at, wo: '', by, qty: 100, filedBy: 2 })
-      await bookWork(change, { at, wo: '', by, qty: 90, filedBy: 2 })
-      return log.no
-    })
-    const made = async () => [
-      piecesOf(await inside((change) => finishedSince(change, dayText(-1)))),
-      await today(),
-    ]
-    expect(await made()).toEqual([190, 90])
-    await post('/proc/undo', { no, qty: 0 })
-    expect(await made()).toEqual([190, 90])
-  },
-)
 
 test('a whole order that is reported in the morning counts the night’s pieces once', async () => {
   const { inside, post, dispatch, pick, station, sinceYesterday, ways, today } = await openPlant()

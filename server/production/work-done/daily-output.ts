@@ -3,8 +3,7 @@
  * `madeSince`, which tells the pieces of every operation; whoever asks how many products were made calls
  * `finishedSince`, which counts each piece once. Pieces and kilograms never share a row.
  */
-import { round } from '../../../api/money'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { type Amount, goodRate, together } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
@@ -83,22 +82,6 @@ export async function namedAt(
   return rows.map(({ worker, good, bad, named, named_bad }): Named => {
     return { worker, reported: { good, bad }, atShiftEnd: { good: named, bad: named_bad } }
   })
-}
-
-/**
- * The day of the last shift before that day that has named pieces at the step, if nobody has reported all of them: the worker's, or
- * without one anybody's. After a week, no report is awaited.
- */
-export async function unreportedShift(
-  { sql, session }: InCompany,
-  { day, step, worker }: Pick<DayEntry, 'day' | 'step' | 'worker'>,
-) {
-  const [last] = await sql<{ day: string; left: number }>`
-    select day, sum(at_shift_end) - sum(reported) as left from work_days
-    where company = ${session.company} and step = ${step} and day >= ${dayText(-7, instantOf(day))} and day < ${day}
-      and ${worker} in ('', worker)
-    group by day having sum(at_shift_end) > 0 order by day desc limit 1`
-  return last && round(last.left, 6) > 0 ? last.day : undefined
 }
 
 /** What workers have named at the end of a month's shifts and nobody has reported for them, so that it earns nothing. */

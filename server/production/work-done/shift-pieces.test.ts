@@ -123,3 +123,36 @@ test.each([
   await post('/proc/undo', { no: log.no, qty })
   expect(await made()).toEqual(right)
 })
+
+test.each([WORKER, undefined])(
+  'taking back what the last shift has made leaves the others (%j)',
+  async (by) => {
+    const { rt, post, begin, end, made } = await openOnMonday()
+    await begin(`${MONDAY} 08:00`)
+    await end(`${MONDAY} 17:00`, 100)
+    setClock(`${TUESDAY} 07:30`)
+    const report = (qty: number) =>
+      post('/proc/report', { rt, step: 2, wo: '', by: by ?? { id: '', name: '' }, qty }, 'manager')
+    const { log } = await report(100)
+    // All of Monday's are reported by then, so these are new, though nobody has checked in.
+    await report(90)
+    const right = [
+      [MONDAY, 100],
+      [TUESDAY, 90],
+    ]
+    expect(await made()).toEqual(right)
+    await post('/proc/undo', { no: log.no, qty: 0 })
+    expect(await made()).toEqual(right)
+  },
+)
+
+test('a shift that says only next day what it made has made what its leader entered before that', async () => {
+  const { rt, post, begin, end, station, made } = await openOnMonday()
+  await begin(`${MONDAY} 08:00`)
+  setClock(`${MONDAY} 17:00`)
+  await post('/floor/check-out', station(2), 'staff')
+  setClock(`${TUESDAY} 07:30`)
+  await post('/proc/report', { rt, step: 2, wo: '', by: WORKER, qty: 95 }, 'manager')
+  await end(`${TUESDAY} 07:40`, 95)
+  expect(await made()).toEqual([[MONDAY, 95]])
+})

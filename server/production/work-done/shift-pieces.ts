@@ -9,19 +9,11 @@ import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { dayOf, type Entry } from '../../base/twins'
-import { dayOfShift, hasBegunAt } from '../floor/shifts'
+import { dayOfShift, lastDayOver } from '../floor/shifts'
 import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
 import type { Progress } from '../orders/recount'
-import {
-  addToDay,
-  type DayEntry,
-  type Named,
-  namedAt,
-  NOTHING,
-  type Pieces,
-  unreportedShift,
-} from './daily-output'
+import { addToDay, type DayEntry, type Named, namedAt, NOTHING, type Pieces } from './daily-output'
 import { type Entered, isLast, productOf, stepKey, type Target } from './target'
 import type { WorkMoves } from './work-moves'
 
@@ -66,26 +58,33 @@ export async function isAllNamed(reading: InCompany, at: AtStepOnDay) {
 
 type AtStepOnDay = Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>
 
+/** What this worker, or without one everybody, has reported on that day, and named at the end of shifts. */
 async function namedBy(reading: InCompany, { unit, worker, ...at }: AtStepOnDay) {
-  const { reported, atShiftEnd } = ownOf(await namedAt(reading, { ...at, unit: measureOf(unit) }), worker)
-  return { reported: reported.good, atShiftEnd: atShiftEnd.good }
+  const all = await namedAt(reading, { ...at, unit: measureOf(unit) })
+  const own = all.filter((row) => !worker || row.worker === worker)
+  return {
+    reported: sum(own, (row) => row.reported.good),
+    atShiftEnd: sum(own, (row) => row.atShiftEnd.good),
+  }
 }
 
 /**
  * The one day on which a report counts: the one that it names, or else that of its worker's shift. Until the next shift begins at the
- * step, it is of the last one, if that has named pieces that nobody has reported.
+ * step, it is of the last one, unless all pieces of that have been reported.
  */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
-  { key }: Pick<Target, 'key'>,
-  { by, filedBy, day }: Pick<Entered, 'by' | 'filedBy' | 'day'>,
+  { key: step }: Pick<Target, 'key'>,
+  { by, filedBy, day, unit }: Pick<Entered, 'by' | 'filedBy' | 'day' | 'unit'>,
 ) {
   if (day) return day
   const today = by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
   // Whoever names no worker speaks of everybody's pieces.
-  const at = { step: key, worker: by?.id ?? '', day: today }
-  const last = (await hasBegunAt(reading, at)) ? undefined : await unreportedShift(reading, at)
-  return dayOf(reading, last ?? today)
+  const worker = by?.id ?? ''
+  const last = await lastDayOver(reading, step, worker)
+  if (!last || last >= today) return dayOf(reading, today)
+  const { reported, atShiftEnd } = await namedBy(reading, { day: last, step, unit, worker })
+  return dayOf(reading, reported && reported >= atShiftEnd ? today : last)
 }
 
 /** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */
