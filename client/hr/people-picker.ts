@@ -8,7 +8,7 @@ import { field } from '../kit/form'
 import { row, rows } from '../kit/records'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { placeOf } from '../org/departments/departments'
-import { asDrawn } from '../shell/words/demo-words'
+import { isFound } from '../shell/words/demo-words'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40
@@ -55,10 +55,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   let chosen = new Set(before)
   let query = ''
   sheet('选择员工', (box) => {
-    const lower = query.toLowerCase()
-    const found = workingEmployees().filter(
-      ({ name, no, dept }) => `${name}\n${no}`.toLowerCase().includes(lower) || asDrawn(dept).includes(query),
-    )
+    const found = workingEmployees().filter(({ name, no, dept }) => isFound(query, name, no, dept))
     const lines = [...groupBy(found, ({ dept }) => dept)].flatMap(([dept, people]) => [
       `${dept}（${people.length}）`,
       ...people,

@@ -20,6 +20,7 @@ import { ready, saved, service, together } from '../shell/requests/service'
 import { backTo, chosenHere, here, newest, screenNow, show, redraw } from '../shell/routing/routing'
 import { MATERIALS } from './materials/records'
 import { placeOf, WAREHOUSES, WSTOCK } from './stock/records'
+import { isFound } from '../shell/words/demo-words'
 import './warehouse.css'
 
 export function vInvBatch() {
@@ -68,9 +69,7 @@ function noBatches(list: readonly Batch[]) {
 }
 
 const found = (list: readonly Batch[], text: string) =>
-  list.filter(({ sku, mat_name, batch_no }) =>
-    `${sku} ${mat_name} ${batch_no}`.toLowerCase().includes(text.trim().toLowerCase()),
-  )
+  list.filter(({ sku, mat_name, batch_no }) => isFound(text, sku, mat_name, batch_no))
 
 const findMoves = (kw: string) => apiGet(`/inv/moves?${new URLSearchParams({ kw })}`)
 

@@ -15,6 +15,7 @@ import { templateIcon } from '../documents/filing/kinds'
 import { DESIGN_LISTS, guardFlow } from './designing'
 import { draftOf, emptyDraft, FREE_DOC, isUnpublished, useDraft } from './free/draft'
 import { FLOWS, TEMPLATES, isFlowAdmin, templatesInOrder } from './records'
+import { isFound } from '../../shell/words/demo-words'
 
 /** A name belongs to the first category whose words it contains. */
 const CATEGORIES = [
@@ -37,7 +38,7 @@ export async function vFlowConfig(guardSkip = false) {
 
 function draw() {
   const found = groupBy(
-    templatesInOrder().filter(({ name }) => name.includes(searched.trim())),
+    templatesInOrder().filter(({ name }) => isFound(searched, name)),
     ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
   )
   drawPage(

@@ -11,15 +11,16 @@ import { askText } from '../../kit/dialogs'
 import { progress, toned, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, passOver, to, redraw, show } from '../../shell/routing/routing'
+import { passOver, to, show } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { claimRows, countOf } from './claims'
 import { isOver, monthChart, PAGE, placeName, statusTag, toHub, usageColour } from './budget-lines'
+import { reachHere } from '../../shell/requests/reach'
 
 /** Of this year, or of one that is over. */
 export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
   const place = new URLSearchParams({ dept, item }).toString()
-  const view = chosenHere({ most: PAGE })
+  const reached = reachHere(PAGE)
   return service({
     head: {
       back: toHub(),
@@ -29,13 +30,12 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
     load: () =>
       together(
         apiGet(`/expense/book?year=${pastYear ?? ''}`),
-        apiGet(`/expense/claims?most=${view.most}&year=${pastYear ?? ''}&${place}`),
+        apiGet(`/expense/claims?most=${reached.newest}&year=${pastYear ?? ''}&${place}`),
         apiGet(`/expense/budget/log?${place}`),
       ),
     content([book, claims, log]) {
       const budget = book.budgets.find(isAt({ dept, item }))
       if (!budget) return leave()
-      const paging = { most: view.most, showMore: () => ((view.most *= 2), redraw()) }
       return [
         execution(budget),
         card('月度分解', [
@@ -46,7 +46,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
         ]),
         card(
           `关联费用（${countOf(claims, '全部')}）`,
-          claimRows(claims, '全部', paging, claimRow, '暂无关联费用'),
+          claimRows(claims, '全部', reached, claimRow, '暂无关联费用'),
         ),
         card('执行分析', analysis(book, budget, claims)),
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),

@@ -12,9 +12,9 @@ import { note, notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { redraw } from '../../shell/routing/routing'
-import { amountField, choiceField, formBox, loadChoices, type Reload } from './budget-lines'
+import { amountField, choiceField, formBox, loadChoices } from './budget-lines'
 
-export async function newBudget(book: BudgetBook, added: Reload) {
+export async function newBudget(book: BudgetBook, added: () => unknown) {
   const choices = await loadChoices()
   if (!choices) return
   const entry = form({

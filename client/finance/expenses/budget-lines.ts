@@ -5,17 +5,15 @@ import { html, nothing } from 'lit-html'
 import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
-import { button, spread, type View, toast } from '../../kit/page'
+import { button, spread, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
 import { type Column, columns, progress, tag, toned, row } from '../../kit/records'
 import { field, type Form, type Values } from '../../kit/form'
-import { apiGet, settled } from '../../shell/requests/rest'
-import { backTo, here } from '../../shell/routing/routing'
-
-/** Asks the back end again and draws the screen. */
-export type Reload = () => unknown
+import { apiGet } from '../../shell/requests/rest'
+import { backTo } from '../../shell/routing/routing'
+import { loaded } from '../../shell/requests/service'
 
 /** How many lines a long list shows at first. */
 export const PAGE = 100
@@ -104,8 +102,4 @@ export function choiceField(label: string, names: readonly string[], wanted = ''
 }
 
 /** The departments and the budgeted items that a form offers. Without an answer, the user is told and nothing comes back. */
-export async function loadChoices() {
-  const reply = await here(settled(apiGet('/expense/choices')))
-  if (!reply.ok) toast(reply.msg || '加载失败', false)
-  return reply.ok ? reply.data : undefined
-}
+export const loadChoices = () => loaded(apiGet('/expense/choices'))

@@ -24,21 +24,9 @@ import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import {
-  amountField,
-  choiceField,
-  formBox,
-  loadChoices,
-  type Reload,
-  statusColour,
-  statusTag,
-} from './budget-lines'
+import { amountField, choiceField, formBox, loadChoices, statusColour, statusTag } from './budget-lines'
 import { openQuickClaim } from './quick-claim'
-
-interface Paging {
-  most: number
-  showMore: Reload
-}
+import type { Reach } from '../../shell/requests/reach'
 
 export const countOf = ({ totals }: Expenses, st: Status | '全部') =>
   st === '全部' ? sum(Object.values(totals), ({ count }) => count) : totals[st].count
@@ -47,18 +35,15 @@ export const countOf = ({ totals }: Expenses, st: Status | '全部') =>
 export function claimRows(
   claims: Expenses,
   st: Status | '全部',
-  { most, showMore }: Paging,
+  reached: Reach,
   draw: (claim: Expense) => View,
   none: string,
 ) {
-  const shown = claims.list.filter((claim) => st === '全部' || claim.st === st).slice(0, most)
-  return [
-    rows(shown, draw, none),
-    shown.length < countOf(claims, st) ? button('显示更早的记录', showMore, 'small') : nothing,
-  ]
+  const shown = claims.list.filter((claim) => st === '全部' || claim.st === st).slice(0, reached.newest)
+  return [rows(shown, draw, none), reached.more('显示更早的记录', shown.length < countOf(claims, st))]
 }
 
-export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging) {
+export function claimList(claims: Expenses, tab: Status | '全部', reached: Reach) {
   const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject')] as const
   const line = ({ no, date, dept, item, amt, by, memo, st, own, alike }: Expense) =>
     row({
@@ -82,7 +67,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
   const { documents } = claims
   const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
   return [
-    card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录')),
+    card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, reached, line, '暂无记录')),
     tab !== '全部' && stateOf(tab).waits && documents?.count
       ? callout(
           spread(
@@ -114,7 +99,7 @@ async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'i
   )
 }
 
-export async function newExpense(book: BudgetBook, filed: Reload) {
+export async function newExpense(book: BudgetBook, filed: () => unknown) {
   const own = book.isDemo ? DEMO_DEPARTMENTS : (await loadChoices())?.depts
   if (!own) return
   const entry = form({

@@ -20,13 +20,14 @@ import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned, row, rows, kpiWay, entrances, type Entrance } from '../../kit/records'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, show, to, redraw } from '../../shell/routing/routing'
+import { show, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import { changeOf, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './budget-lines'
+import { changeOf, isOver, PAGE, periodOf, placeName, restOf } from './budget-lines'
+import { reachHere, type Reach } from '../../shell/requests/reach'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', ...CLAIM_STATES] as const
@@ -68,7 +69,7 @@ interface Hub {
 export async function vCost(tab?: Tab): Promise<void> {
   if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
   shownTab = tab ?? shownTab
-  const view = chosenHere({ most: PAGE })
+  const reached = reachHere(PAGE)
   await service({
     head: {
       title: '费控中心',
@@ -79,7 +80,7 @@ export async function vCost(tab?: Tab): Promise<void> {
       return together(
         book,
         chosenYear ? apiGet(`/expense/book?year=${chosenYear}`) : book,
-        apiGet(`/expense/claims?most=${view.most}`),
+        apiGet(`/expense/claims?most=${reached.newest}`),
         apiGet('/expense/requests'),
       )
     },
@@ -97,7 +98,7 @@ export async function vCost(tab?: Tab): Promise<void> {
         alertPanel(hub),
         chipRow(hub),
         entrances(...WAYS),
-        tabBody(hub, view.most, () => ((view.most *= 2), redraw())),
+        tabBody(hub, reached),
       ]
     },
   })
@@ -170,7 +171,7 @@ function chipRow({ claims, requests, openTab }: Hub) {
   )
 }
 
-function tabBody(hub: Hub, most: number, showMore: Reload): View {
+function tabBody(hub: Hub, reached: Reach): View {
   const { book, viewed } = hub
   const openYear = (year: number) => ((chosenYear = year === book.year ? undefined : year), redraw())
   function openMonth(month: number) {
@@ -182,7 +183,7 @@ function tabBody(hub: Hub, most: number, showMore: Reload): View {
   if (shownTab === '年度预算') return yearView(viewed, openMonth, openYear)
   if (shownTab === '月度预算') return monthView(viewed, chosenMonth ?? viewed.month, openMonth)
   if (shownTab === '预算申请') return requestPreview(hub.requests)
-  return claimList(hub.claims, shownTab, { most, showMore })
+  return claimList(hub.claims, shownTab, reached)
 }
 
 function execution({ book, reloadOn }: Hub) {

@@ -10,10 +10,11 @@ import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { photoRow } from '../../kit/pictures'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, leaving, show, to, redraw } from '../../shell/routing/routing'
+import { leaving, show, to, redraw } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
-import { PAGE, type Reload, toHub } from './budget-lines'
+import { PAGE, toHub } from './budget-lines'
+import { reachHere } from '../../shell/requests/reach'
 
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
 const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const
@@ -23,20 +24,20 @@ let searched = ''
 onReload(() => ([openTab, searched] = ['全部', '']))
 
 export function vInvoiceLedger() {
-  const view = chosenHere({ most: PAGE })
+  const reached = reachHere(PAGE)
   let typing: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(typing))
   const query = () =>
     new URLSearchParams({
-      most: String(view.most),
+      most: String(reached.newest),
       kind: openTab === '全部' ? '' : openTab,
       search: searched,
     })
 
-  function find(text: string, reload: Reload) {
-    ;[searched, view.most] = [text, PAGE]
+  function find(text: string) {
+    ;[searched, reached.newest] = [text, PAGE]
     clearTimeout(typing)
-    typing = setTimeout(reload, 400)
+    typing = setTimeout(redraw, 400)
   }
 
   return service({
@@ -45,11 +46,11 @@ export function vInvoiceLedger() {
     content: (ledger) => [
       figures(ledger),
       may('prices') ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
-      search(searched, '搜索发票号 / 销售方 / 单号', (text) => find(text, redraw)),
+      search(searched, '搜索发票号 / 销售方 / 单号', find),
       chips(
         TABS.map((tab) => [tab, tab] as const),
         openTab,
-        (tab) => (([openTab, view.most] = [tab, PAGE]), redraw()),
+        (tab) => (([openTab, reached.newest] = [tab, PAGE]), redraw()),
       ),
       rows(
         ledger.list,
@@ -58,7 +59,7 @@ export function vInvoiceLedger() {
           ? '暂无发票记录'
           : empty('暂无发票记录', button('采购付款', to('vPurchase'), 'small main')),
       ),
-      ledger.more ? button('显示更多', () => ((view.most *= 2), redraw()), 'small') : nothing,
+      reached.more('显示更多', ledger.more),
       card(
         '发票管理规则',
         notes(

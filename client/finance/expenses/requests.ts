@@ -21,7 +21,6 @@ import {
   formBox,
   periodOf,
   placeName,
-  type Reload,
   statusColour,
   statusTag,
   toHub,
@@ -106,7 +105,12 @@ async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject'
 }
 
 /** `raise` fills in the yearly request that makes room for a monthly one. */
-function newRequest(book: BudgetBook, depts: string[], filed: Reload, raise?: Place & { newV: number }) {
+function newRequest(
+  book: BudgetBook,
+  depts: string[],
+  filed: () => unknown,
+  raise?: Place & { newV: number },
+) {
   const entry = form({
     scope: field.select(
       '预算类型',

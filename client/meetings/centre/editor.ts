@@ -15,6 +15,7 @@ import { here, redraw } from '../../shell/routing/routing'
 import { saved, together } from '../../shell/requests/service'
 import { agendaEditor } from './agenda'
 import { type Centre, sizeText, removeButton, ticks, upload, whereabouts } from './meeting-sheets'
+import { isFound } from '../../shell/words/demo-words'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [
@@ -144,7 +145,7 @@ function attendeesEditor(editing: Editing) {
   return section(`参会人（${attendees.size} 人）`, [
     search(query, '搜索姓名', (text) => ((editing.query = text), form.redraw())),
     ticks(
-      people.filter(({ name }) => name.includes(query.trim())),
+      people.filter(({ name }) => isFound(query, name)),
       attendees,
       whereabouts,
       () => form.enter({ attendees: [...attendees] }),

@@ -13,13 +13,11 @@ import { tag, row, rows } from '../../kit/records'
 import { myName, ifMay, may, whyNot } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, drawPage, newest, show, to } from '../../shell/routing/routing'
+import { drawPage, newest, show, to } from '../../shell/routing/routing'
 import { attachedFiles, pinButton } from '../postings'
 import { avatar } from '../avatar'
 import { SECTIONS } from './sections'
-
-/** So many posts are shown at first, and so many more each time that the user asks. */
-const SPAN = 30
+import { type Reach, reachHere } from '../../shell/requests/reach'
 
 const TITLE = '💬 员工社区'
 
@@ -28,9 +26,9 @@ const filters = { sec: '', dept: '' }
 
 interface Feed {
   posts: Post[]
-  /** How many posts fit the filters, and how many of them the page shows at most. */
+  /** How many posts fit the filters. */
   total: number
-  view: { most: number }
+  shown: Reach
   depts: string[]
   /** The comment boxes that the user has opened or closed, and what stands in their fields. */
   boxes: Map<number, boolean>
@@ -39,16 +37,16 @@ interface Feed {
 
 export async function vCommunity() {
   if (!may('chat.view')) return drawPage({ title: TITLE }, locked(whyNot('chat.view')))
-  const view = chosenHere({ most: SPAN })
-  const [loaded] = await ready([SECTIONS], load(view))
-  draw({ ...loaded, view, boxes: new Map(), drafts: new Map() })
+  const shown = reachHere(30)
+  const [loaded] = await ready([SECTIONS], load(shown))
+  draw({ ...loaded, shown, boxes: new Map(), drafts: new Map() })
 }
 
-const load = ({ most }: Feed['view']) =>
-  apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
+const load = ({ newest }: Reach) =>
+  apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(newest) })}`)
 
 async function reload(feed: Feed) {
-  const reply = await newest('feed', load(feed.view))
+  const reply = await newest('feed', load(feed.shown))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   Object.assign(feed, reply.data)
   feed.boxes.clear()
@@ -56,7 +54,7 @@ async function reload(feed: Feed) {
 }
 
 function draw(feed: Feed) {
-  const { posts, total, depts, view } = feed
+  const { posts, total, depts, shown } = feed
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
   const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
   drawPage(
@@ -87,7 +85,7 @@ function draw(feed: Feed) {
           (post) => postCard(feed, post),
         )
       : empty('该筛选下暂无动态'),
-    posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload(feed))) : nothing,
+    shown.more('更早的动态', posts.length < total, () => reload(feed)),
   )
 }
 

@@ -4,10 +4,9 @@ import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
 import { button, link, card, empty, note, page, type View } from '../../kit/page'
 import { tag, tinted, row, rows } from '../../kit/records'
-import { reach } from '../../shell/requests/reach'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, show, to, redraw } from '../../shell/routing/routing'
+import { show, to, redraw } from '../../shell/routing/routing'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
@@ -21,6 +20,7 @@ import {
   unreadNoticeCount,
 } from './notices'
 import './notice-lists.css'
+import { reachHere } from '../../shell/requests/reach'
 
 type Open = () => unknown
 
@@ -48,7 +48,7 @@ export function newestNotices(): View {
 }
 
 export function vSysNotices() {
-  const { shown } = chosenHere({ shown: reach() })
+  const shown = reachHere()
   return service({
     frame: (content) => {
       const sub = `${SERVER_NOTICES.length} 条 ｜ 未读 ${SERVER_UNREAD}`

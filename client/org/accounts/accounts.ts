@@ -1,6 +1,6 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { ACCOUNT_STATES } from '../../../api/org/states'
 import { dayText } from '../../../api/times'
@@ -29,6 +29,7 @@ import { backTo, chosenHere, drawPage, redraw, show, to } from '../../shell/rout
 import { saved, service } from '../../shell/requests/service'
 import { syncEmployees } from '../people/employees'
 import { listDuties, passing, successor } from '../people/leaving'
+import { isFound } from '../../shell/words/demo-words'
 
 /** As the back end last answered them; those that wait for approval stand last. */
 let accounts: AccountRow[] = []
@@ -39,12 +40,10 @@ const head = () => ({
   sub: '账号 · 角色 · 状态',
 })
 
-/** Thousands of accounts at once would make the page slow, so `most` of them are shown. */
-const FIRST_VIEW = { query: '', most: 100 }
-let view = FIRST_VIEW
+let view = { query: '' }
 
 export function vAccount() {
-  view = chosenHere({ ...FIRST_VIEW })
+  view = chosenHere({ query: '' })
   if (!may(RUNS_COMPANY)) return drawPage(head(), locked('仅管理层可以管理账号'))
   return service({
     head,
@@ -54,14 +53,11 @@ export function vAccount() {
 }
 
 function overview(draw: () => void) {
-  const wanted = view.query.trim().toLowerCase()
   const isWaiting = ({ st }: AccountRow) => ACCOUNT_STATES[st].waiting === true
-  const matching = accounts.filter(({ u, n, ph }) => `${u} ${n} ${ph}`.toLowerCase().includes(wanted))
+  const matching = accounts.filter(({ u, n, ph }) => isFound(view.query, u, n, ph))
   const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
   const count = (st: AccountRow['st']) => accounts.filter((each) => each.st === st).length
   const waiting = accounts.filter(isWaiting).length
-  const filter = (query: string) => (Object.assign(view, { query, most: FIRST_VIEW.most }), draw())
-  const showMore = () => ((view.most += FIRST_VIEW.most), draw())
   return [
     kpis(
       kpi('账号总数', accounts.length, '个', '对应员工'),
@@ -71,11 +67,10 @@ function overview(draw: () => void) {
     ),
     adding('＋ 新增账号 / 管理员', to('vAcctNew')),
     ways(button('🛡 安全中心', () => show('vSecurity'))),
-    card(
-      '账号列表',
-      html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
-      ${table(
-        found.slice(0, view.most),
+    card('账号列表', [
+      search(view.query, '搜索账号 / 姓名 / 手机号', (query) => ((view.query = query), draw())),
+      table(
+        found,
         [
           ['账号', (each) => each.u],
           ['姓名', (each) => each.n, 'name'],
@@ -84,9 +79,8 @@ function overview(draw: () => void) {
           ['操作', rowActions, 'acts'],
         ],
         { key: ({ id }) => id },
-      )}
-      ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
-    ),
+      ),
+    ]),
     button('+ 新增账号', to('vAccAdd')),
     card(
       '说明',

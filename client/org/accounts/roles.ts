@@ -33,7 +33,7 @@ import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
 import { reloadPage } from '../../shell/routing/reload'
-import { asDrawn } from '../../shell/words/demo-words'
+import { isFound } from '../../shell/words/demo-words'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
 let ROLES: CompanyRole[] = []
@@ -124,9 +124,8 @@ function rolesTab() {
 
 function membersTab(draw: () => void) {
   const { list = [], roles = [] } = MEMBERS ?? {}
-  const wanted = view.query.trim().toLowerCase()
   const found = list.filter(({ name, dept, account, phone }) =>
-    asDrawn(`${name} ${dept} ${account} ${phone}`).toLowerCase().includes(wanted),
+    isFound(view.query, name, dept, account, phone),
   )
   const memberRow = (member: RoleMember) =>
     row({

@@ -10,7 +10,7 @@ import { apiPost, settled } from '../../shell/requests/rest'
 import { drawPage, screenNow, show } from '../../shell/routing/routing'
 import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
-import { asDrawn } from '../../shell/words/demo-words'
+import { isFound } from '../../shell/words/demo-words'
 
 type Scope = 'dept' | 'all'
 const MOST_CHIPS = 100
@@ -29,7 +29,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
     let others = 0
     return people.filter(
       ({ no, name, dept, pos }) =>
-        chosen.includes(no) || (asDrawn(`${name} ${dept} ${pos}`).includes(wanted) && ++others <= MOST_CHIPS),
+        chosen.includes(no) || (isFound(wanted, name, dept, pos) && ++others <= MOST_CHIPS),
     )
   }
   const heads = form({
@@ -44,10 +44,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
       { value: present.map(({ no }) => no) },
     ),
   })
-  const find = (text: string) => {
-    wanted = text.trim()
-    draw()
-  }
+  const find = (text: string) => ((wanted = text), draw())
   const draw = () =>
     drawPage(
       {

@@ -17,7 +17,7 @@ import { chosenHere, drawPage, here, leaving, show, to } from '../../shell/routi
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
-import { asDrawn } from '../../shell/words/demo-words'
+import { isFound } from '../../shell/words/demo-words'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
@@ -93,7 +93,7 @@ function draw() {
 }
 
 function contacts() {
-  const wanted = view.query.trim().toLowerCase()
+  const wanted = view.query.trim()
   const [people, lines] = colleagues
     ? [colleagues, memberLines(colleagues, wanted)]
     : [workingEmployees(), employeeLines(wanted)]
@@ -119,17 +119,13 @@ function employeeLines(wanted: string) {
 }
 
 function findMembers(members: readonly Member[], wanted: string) {
-  return members.filter(({ name, dept, phone }) =>
-    asDrawn(`${name}${dept}${phone}`).toLowerCase().includes(wanted),
-  )
+  return members.filter(({ name, dept, phone }) => isFound(wanted, name, dept, phone))
 }
 
 function findEmployees(employees: readonly Employee[], wanted: string) {
   return employees.filter((employee) => {
     const { name, dept, pos, ph } = employee
-    return asDrawn(`${name}${dept}${pos}${ph ?? ''}${telOf(employee)}`)
-      .toLowerCase()
-      .includes(wanted)
+    return isFound(wanted, name, dept, pos, ph, telOf(employee))
   })
 }
 

@@ -15,6 +15,7 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { drawPage, here, leaving, show } from '../../shell/routing/routing'
 import { SECURITY, canEncrypt } from '../../shell/session/security'
 import { signInName } from '../people/myself'
+import { isFound } from '../../shell/words/demo-words'
 
 interface MyFile {
   id: string
@@ -81,7 +82,7 @@ export function filters(query: string, kind: string, change: (query: string, kin
 }
 
 export function matches(name: string, query: string, kind: string) {
-  return name.toLowerCase().includes(query.toLowerCase()) && (kind === '全部' || fileKind(name) === kind)
+  return isFound(query, name) && (kind === '全部' || fileKind(name) === kind)
 }
 
 function matching(files: MyFile[]) {

@@ -12,6 +12,7 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
+import { isFound } from '../../shell/words/demo-words'
 
 // The filters stay when the screen is left.
 let searched = ''
@@ -38,7 +39,7 @@ export function vStoreStock() {
       search(searched, '搜索名称', (text) => ((searched = text), draw())),
       chips([[true, '⚠ 预警']], onlyWarned, () => ((onlyWarned = !onlyWarned), draw())),
       rows(
-        list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
+        list.filter((item) => isFound(searched, item.name) && (!onlyWarned || isWarned(item))),
         (item) => itemRow(item),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',

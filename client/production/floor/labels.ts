@@ -1,6 +1,5 @@
 /** What several of the shop floor's screens draw alike. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../../api/contract'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision, ListedReport } from '../../../api/production/floor/reports'
@@ -16,11 +15,10 @@ import { dayText, shortDay, shortTime, timeText } from '../../../api/times'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
-import { button, decision, type View } from '../../kit/page'
+import { decision, type View } from '../../kit/page'
 import { fmt, tag, toned } from '../../kit/records'
 import { field } from '../../kit/form'
 import { inTrade } from '../../shell/words/industry-words'
-import { loaded } from '../../shell/requests/service'
 import type { heldFor } from '../goods'
 import './floor.css'
 
@@ -103,25 +101,4 @@ export const enteredAt = ({ wd, hm }: Pick<FieldRecord, 'wd' | 'hm'>) =>
 
 export function decisionButtons(pass: string, decide: (action: Decision['action']) => unknown) {
   return decision(['驳回', () => decide('reject')], [pass, () => decide('pass')], 'small')
-}
-
-interface Page {
-  list: { id: number }[]
-  more: boolean
-}
-
-/** A button that adds older records to those that are shown, while there are any. */
-export function older<Shown extends Page>(
-  shown: Shown,
-  load: (before: number) => Promise<Reply<Shown>>,
-  draw: () => unknown,
-) {
-  if (!shown.more) return nothing
-  return button('查看更早的记录', async () => {
-    const data = await loaded(load(shown.list.at(-1)!.id))
-    if (!data) return
-    shown.list.push(...data.list)
-    shown.more = data.more
-    return draw()
-  })
 }

@@ -17,17 +17,13 @@ import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import {
-  amount,
-  loadDocuments,
-  olderDocuments,
-  documentKindTag,
-} from '../../warehouse/stock/goods-and-papers'
+import { amount, loadDocuments, documentKindTag } from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named } from '../texts'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedMaterials, suppliedName } from './supplied'
-import { asDrawn } from '../../shell/words/demo-words'
+import { isFound } from '../../shell/words/demo-words'
+import { older } from '../../shell/requests/reach'
 
 /** Without the price right, these screens are locked. */
 type FullVendor = Vendor & VendorDetails
@@ -67,11 +63,8 @@ export async function vVendors() {
   const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].filter(Boolean))
   let [query, chosen] = ['', '全部']
 
-  function fits({ cat, name, contact, phone }: FullVendor) {
-    const text = query.trim().toLowerCase()
-    const isFound = [name, contact, phone].some((each) => asDrawn(each).toLowerCase().includes(text))
-    return isFound && (chosen === '全部' || cat === chosen)
-  }
+  const fits = ({ cat, name, contact, phone }: FullVendor) =>
+    (chosen === '全部' || cat === chosen) && isFound(query, name, contact, phone)
 
   const draw = (): void =>
     drawPage(
@@ -158,7 +151,10 @@ export async function vVendorDetail(id: string) {
           ),
         ),
       ),
-      card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
+      card('采购记录', [
+        documentTable(documents),
+        older(documents, (before) => loadDocuments({ ...query, before }), draw),
+      ]),
       ifMay(
         BUYING,
         button('编辑供应商', () => show('vVendorEdit', id)),

@@ -18,17 +18,17 @@ import { kpi, kpis, progress, rateText, tinted, row, rows } from '../../kit/reco
 import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { reach } from '../../shell/requests/reach'
-import { backTo, chosenHere, here, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, here, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { loadDirectory } from '../customers/records'
 import { paymentTable } from './tables'
+import { reachHere } from '../../shell/requests/reach'
 
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
 
 /** `first` is how many of the most urgent ones it begins with. */
 export function vAR(first = 30) {
-  const { shown } = chosenHere({ shown: reach(first) })
+  const shown = reachHere(first)
   return service({
     head: { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
     load: () =>

@@ -2,6 +2,7 @@
  * The demonstration's records speak of a printing plant. On a device of another industry, they are put into its words
  * where the page shows them, so that no record or reply has to say what may be reworded. Fields keep what is stored.
  */
+import { soughtText } from '../../kit/page'
 import { INDUSTRY } from './industry'
 import { rewordText, worded } from './industry-words'
 import { isDemoCompany, showsDemo } from '../storage/lists'
@@ -32,11 +33,15 @@ export function speakDemo() {
   rewordWithin(document.body)
 }
 
-/** What the page shows for a stored text, and a search finds it by. */
-export function asDrawn(text: string) {
+/** What the page shows for a stored text. */
+function asDrawn(text: string) {
   const words = worded(text)
   return words !== text && showsDemo() ? words : text
 }
+
+/** Whether a search finds a record by the texts that the page shows of it: "m8 x 30" finds "M8×30". */
+export const isFound = (query: string, ...texts: (string | undefined)[]) =>
+  soughtText(asDrawn(texts.join('\n'))).includes(soughtText(query))
 
 /** A word of the system's own that gets stored: the demonstration keeps that of a printing plant. */
 export const asStored = (word: string) => (isDemoCompany() ? word : worded(word))

@@ -15,9 +15,10 @@ import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing/routing'
-import { amount, documentKindTag, isFound, loadDocuments } from '../stock/goods-and-papers'
+import { amount, documentKindTag, loadDocuments } from '../stock/goods-and-papers'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
+import { isFound } from '../../shell/words/demo-words'
 
 export async function vMaterials() {
   const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'), vendorNames())

@@ -29,9 +29,10 @@ import {
   shelf,
   type Shelved,
 } from './counting'
-import { amount, firstReceipt, isFound, named } from './goods-and-papers'
+import { amount, firstReceipt, named } from './goods-and-papers'
 import { goodsStoreFor } from './wanted'
 import { keyOf, rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
+import { isFound } from '../../shell/words/demo-words'
 
 export async function vWhCheck() {
   await ready([STOCK_COUNTS, WSTOCK, WAREHOUSES], loadEmployees())

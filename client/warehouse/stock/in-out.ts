@@ -22,15 +22,7 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
-import {
-  amount,
-  correctPrice,
-  loadDocuments,
-  movedAmount,
-  named,
-  olderDocuments,
-  documentKindTag,
-} from './goods-and-papers'
+import { amount, correctPrice, loadDocuments, movedAmount, named, documentKindTag } from './goods-and-papers'
 import {
   categoryName,
   keyOf,
@@ -47,6 +39,7 @@ import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
 import { askText, askWhich, isMeant, say } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
+import { older } from '../../shell/requests/reach'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let shownWarehouse = ''
@@ -157,7 +150,7 @@ export async function vWInOut() {
           ],
           { key: ({ no }) => no },
         ),
-        olderDocuments(documents, { wh: shownWarehouse }, draw),
+        older(documents, (before) => loadDocuments({ wh: shownWarehouse, before }), draw),
       ]),
     )
   draw()

@@ -24,14 +24,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import {
-  amount,
-  loadDocuments,
-  movedAmount,
-  named,
-  olderDocuments,
-  documentKindTag,
-} from './goods-and-papers'
+import { amount, loadDocuments, movedAmount, named, documentKindTag } from './goods-and-papers'
 import {
   allCapacity,
   categoryName,
@@ -44,6 +37,7 @@ import {
   underway,
   WSTOCK,
 } from './records'
+import { older } from '../../shell/requests/reach'
 
 /** Stock beyond the capacity was counted in another unit, or the capacity was never brought up to date. */
 function overallUse(rate?: number) {
@@ -191,7 +185,7 @@ export async function vWhDetail(id: string) {
           ],
           { none: '暂无记录' },
         ),
-        olderDocuments(documents, query, draw),
+        older(documents, (before) => loadDocuments({ ...query, before }), draw),
       ]),
       buttons(
         button('🧱 堆位图', () => show('vWhStacks', id)),

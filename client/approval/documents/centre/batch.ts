@@ -10,8 +10,9 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { onReload } from '../../../shell/storage/lists'
-import { dayOf, loadItems, moreButton, reachHere, statusTag } from './items'
+import { dayOf, loadItems, moreButton, statusTag } from './items'
 import './centre.css'
+import { reachHere } from '../../../shell/requests/reach'
 
 /** The selected numbers. A batch takes only those among them that are shown. */
 const selection = new Set<string>()
@@ -20,7 +21,7 @@ onReload(() => selection.clear())
 const selected = (shown: ApprovalItem[]) => shown.filter(({ no }) => selection.has(no))
 
 export async function vBatchApprove() {
-  const shown = reachHere()
+  const shown = reachHere(50)
   const [found] = await ready([], loadItems({ scope: 'todo' }, shown))
   const line = ({ no, st, type, by, at, vals }: ApprovalItem) =>
     row({

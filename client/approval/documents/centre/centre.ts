@@ -21,8 +21,9 @@ import { APPROVAL_PERM } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
 import { templateIcon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
-import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag, valuesText } from './items'
+import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
 import './centre.css'
+import { reachHere } from '../../../shell/requests/reach'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
 const view = { ...FIRST_VIEW }
@@ -32,7 +33,7 @@ const filter = () => ({ ...view, search: view.search.trim() })
 
 export async function vApprovalCenter(scope?: Scope) {
   if (scope) Object.assign(view, { scope, type: '', search: '' })
-  const shown = reachHere()
+  const shown = reachHere(50)
   let [centre, found, punches] = await ready(
     [APPROVAL_PERM],
     apiGet('/approval/centre'),

@@ -9,7 +9,8 @@ import { loaded, ready, saved } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
 import { leftOut, sendBatch } from './batch'
-import { dayOf, reachHere, statusColour, statusTag, valuesText } from './items'
+import { dayOf, statusColour, statusTag, valuesText } from './items'
+import { reachHere } from '../../../shell/requests/reach'
 
 const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   approve: 'amber',
@@ -23,7 +24,7 @@ const mayPick = ({ kind, doc }: FeedItem) => kind === 'approve' && doc.myTurn
 const loadFeed = ({ newest }: { newest: number }) => apiGet(`/approval/feed?most=${newest}`)
 
 export async function vApprovalChat() {
-  const shown = reachHere()
+  const shown = reachHere(50)
   let [feed] = await ready([], loadFeed(shown))
   /** The numbers of the picked documents while batch mode is on. */
   let picks: Set<string> | undefined

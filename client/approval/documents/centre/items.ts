@@ -6,24 +6,17 @@ import type { Reply } from '../../../../api/contract'
 import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
 import { tag } from '../../../kit/records'
-import { reach } from '../../../shell/requests/reach'
+import type { Reach } from '../../../shell/requests/reach'
 import { apiGet } from '../../../shell/requests/rest'
-import { chosenHere } from '../../../shell/routing/routing'
 
 export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' | 'sort', string>>
-
-/** How far the shown list goes. Whoever comes back from a document far down finds it as long as it was. */
-export const reachHere = () => chosenHere({ shown: reach(50) }).shown
 
 export const loadItems = (filter: Filter, { newest }: { newest: number }): Promise<Reply<ItemPage>> =>
   apiGet(`/approval/docs?${new URLSearchParams({ ...filter, most: String(newest) })}`)
 
 /** The button under a list that goes on. */
-export const moreButton = (
-  { list, count, more }: ItemPage,
-  shown: ReturnType<typeof reach>,
-  reload?: () => unknown,
-) => shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
+export const moreButton = ({ list, count, more }: ItemPage, shown: Reach, reload?: () => unknown) =>
+  shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
 
 const COLOURS: Record<Status, Colour> & Record<string, Colour> = {
   待审批: 'amber',

@@ -7,10 +7,11 @@ import { row, rows } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
-import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
+import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag } from './items'
+import { reachHere } from '../../../shell/requests/reach'
 
 export async function vMyDocs() {
-  const shown = reachHere()
+  const shown = reachHere(50)
   const [found] = await ready([], loadItems({ scope: 'submit' }, shown))
   drawPage(
     {

@@ -39,7 +39,7 @@ import { askPayProof, bookingOf } from './payout'
 import { signaturePad } from '../../../kit/signature'
 import { search } from '../../../kit/choices'
 import { face } from '../../../kit/face'
-import { asDrawn } from '../../../shell/words/demo-words'
+import { isFound } from '../../../shell/words/demo-words'
 import { choicesOf, isChoice } from '../../../../api/approval/templates'
 
 interface People {
@@ -234,8 +234,7 @@ function openMention(people: Candidate[]): Promise<Candidate[]> {
     const marked = new Set<Candidate>()
     let query = ''
     let chosen: Candidate[] = []
-    const found = () =>
-      people.filter(({ name, dept }) => [name, dept].some((text) => asDrawn(text).includes(query.trim())))
+    const found = () => people.filter(({ name, dept }) => isFound(query, name, dept))
     const person = (each: Candidate) =>
       row({
         icon: face(undefined, each.name),

@@ -10,8 +10,9 @@ import { face } from '../../../kit/face'
 import { tag, row, rows } from '../../../kit/records'
 import { show, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
-import { loadItems, reachHere } from '../centre/items'
+import { loadItems } from '../centre/items'
 import { formOrHistory, headTools } from './head'
+import { reachHere } from '../../../shell/requests/reach'
 
 const FILTERS = [
   ['', '全部'],
@@ -25,7 +26,7 @@ let shownStatus: (typeof FILTERS)[number][0] = ''
 
 /** `template` is the one whose form the way back leads to. */
 export function vApprHistory(template?: string): Promise<void> {
-  const shown = reachHere()
+  const shown = reachHere(50)
   let found: ItemPage | undefined
   const asText = () => found?.list.map(({ no, type, st }) => `${no} ${type} ${st}`).join('\n') ?? ''
   return service({

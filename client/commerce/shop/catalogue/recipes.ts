@@ -14,6 +14,7 @@ import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
+import { isFound } from '../../../shell/words/demo-words'
 
 /** A line with its quantity as it is typed. */
 type Line = Omit<RecipeLine, 'qty'> & { qty: string }
@@ -99,7 +100,7 @@ async function addMaterial(recipe: Recipe, box: Layer) {
       html`<div class="stacked">
         ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
         ${rows(
-          list.filter(({ name }) => name.includes(query.trim())),
+          list.filter(({ name }) => isFound(query, name)),
           (item) => row({ title: item.name, end: `${item.qty}${item.unit}`, open: () => pick(item) }),
         )}
       </div>`,

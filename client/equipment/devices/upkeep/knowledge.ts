@@ -8,7 +8,7 @@ import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../../kit/records'
 import { addingBelow, field, form } from '../../../kit/form'
-import { asDrawn, asStored } from '../../../shell/words/demo-words'
+import { asStored, isFound } from '../../../shell/words/demo-words'
 import { worded } from '../../../shell/words/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
@@ -43,10 +43,7 @@ export async function vFaultKB() {
     const cats = [...new Set(all.map(({ cat }) => cat))]
     const shown = all.filter(
       ({ cat, fault, cause, solution }) =>
-        (!shownCategory || cat === shownCategory) &&
-        asDrawn(fault + cause + solution)
-          .toLowerCase()
-          .includes(searched.toLowerCase()),
+        (!shownCategory || cat === shownCategory) && isFound(searched, fault, cause, solution),
     )
     const filters = [['', '全部'] as const, ...asOptions(cats)]
     drawPage(

@@ -9,7 +9,8 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { backTo, drawPage } from '../../../shell/routing/routing'
-import { clockOf, older, quantity, yuanWithCents } from '../labels'
+import { clockOf, quantity, yuanWithCents } from '../labels'
+import { older } from '../../../shell/requests/reach'
 
 export async function vEnergyBoard() {
   const [{ bySteps, byWorkers }, shifts] = await ready(

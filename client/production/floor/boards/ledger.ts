@@ -13,8 +13,9 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, goBack, to } from '../../../shell/routing/routing'
 import { correctShift } from '../../mistyped'
-import { PICK_COLUMNS, clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../labels'
+import { PICK_COLUMNS, clockOf, listed, partTimeTag, pickTag, yuanWithCents } from '../labels'
 import { ON_DUTY } from '../records'
+import { older } from '../../../shell/requests/reach'
 
 export async function vShiftLedger() {
   const [totals, counts, shifts, requests] = await ready(

@@ -12,11 +12,12 @@ import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { drawGone } from '../../structure/layout'
-import { listed, older, pickTag, quantity, stockCell, wrapping } from '../labels'
+import { listed, pickTag, quantity, stockCell, wrapping } from '../labels'
 import { loadOrdersAt, orderChosen, orderField } from '../order-field'
 import { loadWorkers } from '../people'
 import { stepAt } from '../records'
 import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
+import { older } from '../../../shell/requests/reach'
 
 export async function vStepPick(code: string) {
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const

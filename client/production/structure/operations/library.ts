@@ -10,7 +10,7 @@ import { stack, adding, button, ways, callout, empty, sideBySide, toast } from '
 import { row, rows } from '../../../kit/records'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { ready, saved } from '../../../shell/requests/service'
+import { ready, saved, loaded } from '../../../shell/requests/service'
 import { backTo, drawPage, here } from '../../../shell/routing/routing'
 import { begunBy, ifMay } from '../../../shell/session/user'
 import { LOCAL_MATERIALS, saveMaterials } from '../../orders/schedule/records'
@@ -57,11 +57,7 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
 }
 
 /** A dialog opens with the library as it is now: a colleague may have set a wage since the page was drawn. */
-async function currentLibrary() {
-  const reply = await here(apiGet('/routing/list'))
-  if (!reply.ok) toast('加载失败', false)
-  return reply.data?.list
-}
+const currentLibrary = async () => (await loaded(apiGet('/routing/list')))?.list
 
 async function editOperation(id: number) {
   const operation = (await currentLibrary())?.find((each) => each.id === id)

@@ -28,7 +28,7 @@ import { KIND_WORD } from '../party-details'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { foot, type From } from './context'
 import { keeperAndVisit } from './owners'
-import { asDrawn } from '../../../shell/words/demo-words'
+import { isFound } from '../../../shell/words/demo-words'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
 let filter = '全部'
@@ -107,18 +107,14 @@ function figures(kind: PartyKind, { all, active, paused, levelA, cats }: Archive
 }
 
 function found(records: readonly Party[], query: string) {
-  const wanted = query.trim().toLowerCase()
   const me = myUser().id ?? 0
   const fits = (party: Party) => {
     if (filter === '全部') return true
     if (filter === '我负责的') return isOnTeam(party, me)
     return isCustomer(party) ? [party.st, party.level, party.type].includes(filter) : party.cat === filter
   }
-  const textOf = (party: Party) =>
-    partyName(party) + party.contact + partyPhone(party) + party.addr + partyTag(party)
-  return records.filter(
-    (party) => fits(party) && (!wanted || asDrawn(textOf(party)).toLowerCase().includes(wanted)),
-  )
+  const textsOf = (party: Party) => [party.contact, partyPhone(party), party.addr, partyTag(party)]
+  return records.filter((party) => fits(party) && isFound(query, partyName(party), ...textsOf(party)))
 }
 
 function partyRow(party: Party, kind: PartyKind, from: From) {

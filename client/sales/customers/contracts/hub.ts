@@ -22,6 +22,7 @@ import { KIND_WORD } from '../party-details'
 import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
 import { loadContracts, showContract, termText, worthText } from './contracts'
+import { isFound } from '../../../shell/words/demo-words'
 
 const TABS = {
   sale: { title: '销售合同', behind: '点开可看关联订单' },
@@ -172,7 +173,7 @@ async function hubNew(kind: PartyKind) {
     html`<p class="note">选定后进入合同录入</p>`,
     offered.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
     rows(
-      offered.filter(({ name }) => name.includes(query)),
+      offered.filter(({ name }) => isFound(query, name)),
       ({ id, name, label = name }) =>
         row({ title: label, end: id, open: () => (box.close(), show('vContractNew', id, 'erp')) }),
       query ? '没有匹配的档案' : `暂无${KIND_WORD[kind]}，请先在 ERP 中新建`,

@@ -2,16 +2,12 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import type { CustomerList } from '../../../../api/sales/customers/crm'
-import { button } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ask } from '../../../kit/dialogs'
 import { tinted } from '../../../kit/records'
 import { apiGet } from '../../../shell/requests/rest'
-import { chosenHere, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-
-/** Asks the back end again for what the screen shows, after a change. */
-export type Reload = () => unknown
+import { reachHere } from '../../../shell/requests/reach'
 
 const LEVEL_COLOURS: Record<string, Colour> = { A: 'green', B: 'blue', C: 'amber' }
 export const levelColour = (level: string) => LEVEL_COLOURS[level || 'B'] ?? 'gray'
@@ -24,19 +20,13 @@ export const freeCredit = (limit: number, free: number, money: (amount: number) 
 export const orderedNotBilled = (limit: number, unbilled: number, money: (amount: number) => string) =>
   limit && unbilled ? html`<p class="note">在手订单未开单 ${money(unbilled)}，下单时一起核对</p>` : nothing
 
-const PAGE = 300
-
 /** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */
 export function customerPages() {
-  const { pages } = chosenHere({ pages: { most: PAGE } })
+  const shown = reachHere(300)
   return {
-    load(kw = '') {
-      return apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${pages.most}`)
-    },
-    more({ list, count }: CustomerList) {
-      if (list.length === count) return nothing
-      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((pages.most *= 2), redraw()))
-    },
+    load: (kw = '') => apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${shown.newest}`),
+    more: ({ list, count }: CustomerList) =>
+      shown.more(`加载更多（已显示 ${list.length} / ${count}）`, list.length < count),
   }
 }
 

@@ -5,18 +5,18 @@ import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail, CustomerFields } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
-import { button, link, card, facts, spread, dotted, minuteOf, toast } from '../../../kit/page'
+import { button, link, card, facts, spread, dotted, minuteOf } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, tinted, countedRows, row } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here, redraw } from '../../../shell/routing/routing'
+import { redraw } from '../../../shell/routing/routing'
 import { dialAddress, priceText } from '../party-details'
 import { editCustomer } from './customer-sheet'
 import { editOpportunity } from './opportunities'
-import { freeCredit, levelColour, orderedNotBilled, type Reload } from './customer-lists'
-import { saved } from '../../../shell/requests/service'
+import { freeCredit, levelColour, orderedNotBilled } from './customer-lists'
+import { loaded, saved } from '../../../shell/requests/service'
 
 export async function openCustomer(id: number) {
   const first = await loadDetail(id)
@@ -47,11 +47,7 @@ export async function openCustomer(id: number) {
   )
 }
 
-async function loadDetail(id: number) {
-  const { data, msg } = await here(apiGet(`/crm/customer/detail?id=${id}`))
-  if (!data) return void toast(msg || '加载失败', false)
-  return data
-}
+const loadDetail = (id: number) => loaded(apiGet(`/crm/customer/detail?id=${id}`))
 
 function head({ customer, sales_total, order_count, ar, unbilled, opps }: CrmDetail) {
   const { level, status, cus_type, industry, credit_days, owner, collabs, credit_limit } = customer
@@ -106,7 +102,7 @@ function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }:
   ]
 }
 
-function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
+function products({ customer: { id }, products }: CrmDetail, changed: () => unknown) {
   const edit = (product?: Product) => () => editProduct(id, changed, product)
   return countedRows(
     '销售产品',
@@ -171,7 +167,7 @@ function follows({ follows }: CrmDetail) {
   )
 }
 
-function editProduct(customer_id: number, changed: Reload, held?: Product) {
+function editProduct(customer_id: number, changed: () => unknown, held?: Product) {
   const product = form({
     name: field.text('品名', { value: held?.name, required: '请填品名', max: 100 }),
     spec: field.text('规格', { value: held?.spec, max: 100 }),
@@ -189,7 +185,7 @@ function editProduct(customer_id: number, changed: Reload, held?: Product) {
   )
 }
 
-function addFollowUp(customer_id: number, changed: Reload) {
+function addFollowUp(customer_id: number, changed: () => unknown) {
   const ways = Object.entries(FOLLOW_WAYS).map(([way, [label]]) => [way as FollowWay, label] as const)
   const follow = form({
     type: field.select('方式', ways, { value: 'visit', required: true }),

@@ -16,7 +16,7 @@ import { apiGet, settled } from '../../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../../shell/routing/routing'
 import { keeperAndVisit } from '../../customers/archive/owners'
 import { CUSTOMERS, topOf } from '../../customers/records'
-import { asDrawn } from '../../../shell/words/demo-words'
+import { isFound } from '../../../shell/words/demo-words'
 
 export async function openCustomers() {
   // Whoever may not use the ERP gets no totals, but still sees their own customers.
@@ -27,8 +27,7 @@ export async function openCustomers() {
   if (!first) await ready([CUSTOMERS])
   const { data: totals } = await here(counting)
   const view = chosenHere({ query: '' })
-  const matches = ({ name, contact, phone }: Customer) =>
-    asDrawn(`${name}\n${contact}\n${phone}`).toLowerCase().includes(view.query.trim().toLowerCase())
+  const matches = ({ name, contact, phone }: Customer) => isFound(view.query, name, contact, phone)
   const draw = (): void =>
     drawPage(
       {

@@ -11,7 +11,7 @@ import { loadDirectory } from '../../../../sales/customers/records'
 import { apiGet, settled } from '../../../../shell/requests/rest'
 import { show } from '../../../../shell/routing/routing'
 import type { Entry } from './entry'
-import { asDrawn } from '../../../../shell/words/demo-words'
+import { isFound } from '../../../../shell/words/demo-words'
 import './pickers.css'
 
 export type ArchiveKind = '客户' | '供应商'
@@ -35,7 +35,7 @@ export function pickEntity(kind: ArchiveKind) {
     let chosen: Entry | undefined
     let query = ''
     const matches = ({ name, contact, tel, tag, addr }: ArchiveRecord) =>
-      asDrawn([name, contact, tel, tag, addr].join('')).toLowerCase().includes(query.toLowerCase())
+      isFound(query, name, contact, tel, tag, addr)
     const draw = (each: ArchiveRecord) =>
       row({
         title: each.label ?? each.name,

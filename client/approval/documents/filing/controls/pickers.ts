@@ -10,7 +10,7 @@ import { row, rows } from '../../../../kit/records'
 import { DEPTS, loadDepts } from '../../../../org/departments/departments'
 import { workingEmployees, type Employee, syncEmployees } from '../../../../org/people/employees'
 import { myUser } from '../../../../shell/session/user'
-import { asDrawn } from '../../../../shell/words/demo-words'
+import { isFound } from '../../../../shell/words/demo-words'
 import './pickers.css'
 
 /** The user with the department and the post by which flows go: those of the employee record, where there is one. */
@@ -62,11 +62,7 @@ export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Who
     let chosen: Who[] = []
     let query = ''
     const found = () =>
-      workingEmployees().filter(
-        (each) =>
-          only(each) &&
-          [each.name, each.dept, each.pos].some((text) => asDrawn(text ?? '').includes(query.trim())),
-      )
+      workingEmployees().filter((each) => only(each) && isFound(query, each.name, each.dept, each.pos))
     const confirm = (box: Layer) => {
       chosen = [...groupBy(found(), deptOf).values()]
         .flat()
@@ -128,7 +124,7 @@ function pickOne<Value>(title: string, loaded: Promise<unknown>, items: () => It
       answer = value
       box.close()
     }
-    const found = () => items().filter(({ name, group }) => asDrawn(name + group).includes(query.trim()))
+    const found = () => items().filter(({ name, group }) => isFound(query, name, group))
     const box: Layer = sheet(
       title,
       (self) => [
