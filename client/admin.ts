@@ -71,7 +71,7 @@ function view({ name, isPlatform }: Company) {
       <a href=${APPLICATION}>‹ 返回</a>
       ${only ? nothing : html`<a class="to-list" href="#">‹ 管理后台</a>`}
       <b>${only ? document.title : chosen && !isWide ? title : '管理后台'}</b>
-      <small>${name}</small>
+      <small class="one-line">${name}</small>
     </header>
     ${
       only

@@ -37,7 +37,7 @@ export function page({ back, title, sub, tools }: Head, ...parts: View[]): Templ
         <h1>${title}</h1>
         ${tools ?? nothing}
       </div>
-      ${sub ? html`<p>${sub}</p>` : nothing}
+      ${sub ? note(sub) : nothing}
     </header>
     ${parts}
   </main>`

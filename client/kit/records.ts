@@ -151,7 +151,7 @@ export function timeline(steps: readonly Step[]): TemplateResult {
     ${steps.map(
       ({ title, text, colour }) =>
         html`<li class=${colour ? hue(colour) : ''} .style=${colour ? hueStyle(colour) : ''}>
-          <b>${title}</b>${text ? html`<p>${text}</p>` : nothing}
+          <b>${title}</b>${text ? note(text) : nothing}
         </li>`,
     )}
   </ol>`

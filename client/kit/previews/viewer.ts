@@ -111,7 +111,7 @@ function openViewer(
     (self) =>
       html`<div class="preview">
         <header>
-          <h2>${name}</h2>
+          <h2 class="one-line">${name}</h2>
           ${tool ?? nothing}
           <button class="btn small" aria-label="关闭" @click=${self.close}>${close}</button>
         </header>

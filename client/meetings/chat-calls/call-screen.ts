@@ -43,8 +43,8 @@ function screen(call: SimulatedCall, { title, tools, stage, below, more, invite 
   return html`<main class="on-device night always-dark party" ?inert=${call.ended}>
     <header>
       <div>
-        <h1>${title}</h1>
-        <p id="callState" role="status">${call.status}</p>
+        <h1 class="one-line">${title}</h1>
+        <p id="callState" class="one-line" role="status">${call.status}</p>
       </div>
       <span id="callTimer" class="num" role="timer">${clockText(call.dur)}</span>
       ${tools}
@@ -92,7 +92,7 @@ function grid(call: SimulatedCall, stage: View) {
 function tile(call: SimulatedCall, name: string, { taps = false, main = false } = {}) {
   const mic = name === ME && call.muted ? '🔇' : '🎙'
   const content = html`${picture(call, name)}
-    <span class="who">${name}${main ? ' · 主画面' : ''}</span>
+    <span class="who one-line">${name}${main ? ' · 主画面' : ''}</span>
     <span class="mic">${main ? '点击还原' : mic}</span>
     ${call.answered ? html`<span class="joined">已接通</span>` : nothing}`
   return taps

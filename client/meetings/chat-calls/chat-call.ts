@@ -154,7 +154,7 @@ class ChatCall extends SimulatedCall {
       html`<div class="call-float night always-dark">
         <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
           <i class="initial">${face('', this.name)}</i>
-          <b>${this.name}</b><span class="num">${clockText(this.dur)}</span>
+          <b class="one-line">${this.name}</b><span class="num one-line">${clockText(this.dur)}</span>
         </button>
         ${roundButton('📵', '挂断', () => this.hangup(), { look: 'end' })}
       </div>`,

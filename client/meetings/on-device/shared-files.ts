@@ -82,7 +82,7 @@ export function turn(share: Share, by: 1 | -1) {
 /** The head of a share: which file is shown, and which of how many. */
 export function shareTitle({ files, idx }: Share) {
   return html`<span class="pill blue">投屏中</span
-    ><b>${files[idx]!.name}</b>
+    ><b class="one-line">${files[idx]!.name}</b>
     ${files.length > 1 ? html`<span class="num">${idx + 1}/${files.length}</span>` : nothing}`
 }
 

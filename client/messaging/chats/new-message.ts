@@ -8,7 +8,7 @@ import './new-message.css'
 export function announceMessage(name: string, text: string, chat: string) {
   const banner = document.createElement('button')
   banner.className = 'new-message'
-  render(html`${avatar({ name })} <span><b>${name}</b>${text}</span>`, banner)
+  render(html`${avatar({ name })} <span class="one-line"><b>${name}</b>${text}</span>`, banner)
   banner.addEventListener('click', () => {
     banner.remove()
     void openChat(chat)

@@ -150,10 +150,10 @@ function groupLines<Person extends { dept: string }>(
     const isFolded = folded[dept] === true
     const name = () => {
       const heads = headsOf?.(dept) ?? []
-      return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
+      return html`<button class="one-line" aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
           <i>${isFolded ? '▸' : '▾'}</i> ${dept}（${members.length}）
         </button>
-        ${heads.length ? html`<small>主管：${heads.join('、')}</small>` : nothing}`
+        ${heads.length ? html`<small class="one-line">主管：${heads.join('、')}</small>` : nothing}`
     }
     return [heading(name), ...(isFolded ? [] : personLines(members, row))]
   })

@@ -115,7 +115,7 @@ function tile(camera: Camera) {
       <i class=${online ? 'online' : ''}>${online ? '在线' : '离线'}</i>
       ${ai_enabled ? html`<i class="ai">AI</i>` : nothing}
     </span>
-    <b>${name}</b><small>${BRANDS[brand]} · ${ip}</small>
+    <b class="one-line">${name}</b><small class="one-line">${BRANDS[brand]} · ${ip}</small>
   </button>`
 }
 

@@ -44,7 +44,7 @@ export function buildNav() {
   render(
     html`<button class="company" title=${name} @click=${() => show('vMine')}>
         ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
-        <span class="label"><b>${name}</b><small>当前企业</small></span>
+        <span class="label"><b class="one-line">${name}</b><small>当前企业</small></span>
       </button>
       <button class="fold" id="sideFoldIc" title="折叠/展开侧栏" @click=${toggleSide}></button>
       <nav aria-label="主导航">
@@ -68,7 +68,9 @@ export function buildNav() {
         <span class="lead"
           >${avatar ? html`<img src=${pictureUrl(avatar)} alt="" />` : avatarLetter(user)}</span
         >
-        <span class="label"><b>${user}</b><small>${(ROLES[state.role] ?? ROLES.admin).short}</small></span>
+        <span class="label"
+          ><b class="one-line">${user}</b><small>${(ROLES[state.role] ?? ROLES.admin).short}</small></span
+        >
       </footer>`,
     side,
   )

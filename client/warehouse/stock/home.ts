@@ -105,7 +105,7 @@ type Cell = [code: string, holds: string, level: keyof typeof LEVELS]
 function locationMap(cells: Cell[]) {
   const legend = Object.entries(LEVELS).filter(([level]) => level !== '空闲')
   return html`<div class="wms-cells five">
-      ${cells.map(([code, holds, level]) => html`<div class=${LEVELS[level]} title=${level}><b>${code}</b>${holds}</div>`)}
+      ${cells.map(([code, holds, level]) => html`<div class="one-line ${LEVELS[level]}" title=${level}><b>${code}</b>${holds}</div>`)}
     </div>
     ${tags(legend.map(([level, colour]) => tag(level, colour)))}`
 }

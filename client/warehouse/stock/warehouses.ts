@@ -256,7 +256,7 @@ export async function vWhStacks(id: string) {
   const stocked = rowsIn(id).filter(({ qty }) => qty > 0).length
   const elsewhere = isDemoCompany() ? 0 : stocked - lying.length
   const cell = (position: StackPosition) =>
-    html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => tellPosition(position)}>
+    html`<button class="one-line ${STACK_COLOURS[stateOf(position)]}" @click=${() => tellPosition(position)}>
       <b>${position.code}</b>${stateOf(position)}
     </button>`
   drawPage(

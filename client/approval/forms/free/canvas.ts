@@ -44,8 +44,8 @@ export function flowTab() {
       <div class="canvas-ground" @pointerdown=${pan}>
         <div class="flow-line" .style=${`zoom: ${zoom}`}>
           <div class="flow-node own-hue start">
-            <div><b>👤 发起人</b></div>
-            <p><span>${state.user || '提交人'}</span>›</p>
+            <div><b class="one-line">👤 发起人</b></div>
+            <p><span class="one-line">${state.user || '提交人'}</span>›</p>
           </div>
           ${isGroup(steps[0]) ? nothing : plus('在最前面添加', () => nodeAddMenu(-1, []))}
           ${isZooming ? noChange : mainLine(steps)}
@@ -117,11 +117,11 @@ function nodeCard(at: number, isColumnHead: boolean) {
     .style=${`--own: ${colour}`}
   >
     <div>
-      <b>${icon} ${title}</b>
+      <b class="one-line">${icon} ${title}</b>
       <button type="button" aria-label="删除${title}" @click=${() => deleteNode(at)}>✕</button>
     </div>
     <button type="button" class="flow-body" @click=${() => openNode(at)}>
-      <p><span>${nodeLine(node)}</span>›</p>
+      <p><span class="one-line">${nodeLine(node)}</span>›</p>
       ${remarks.map((remark) => html`<small>${remark}</small>`)}
       ${fault ? html`<small class="bad">⚠ ${fault}</small>` : nothing}
     </button>

@@ -130,7 +130,7 @@ function draw() {
       html`<header>
           ${backLink([back[0], () => show(back[1])])}
           <div>
-            <h1>${chat.name}</h1>
+            <h1 class="one-line">${chat.name}</h1>
             <p>
               ${chat.type === '单聊' ? '单聊' : link(`${chat.members} 人 ›`, () => show('vMembers', chat.id))}
             </p>

@@ -84,7 +84,7 @@ function drawBar({ line, workOrder, start, days }: Bar) {
   const text = `${workOrder.no} ${done}%`
   const shown = Math.max(1, Math.min(days, DAYS - start))
   return html`<button
-    class=${BAR[line.st]}
+    class="one-line ${BAR[line.st]}"
     title=${text}
     .style=${`left: ${start * DAY_WIDTH}px; width: ${shown * DAY_WIDTH - 4}px; --done: ${(done * days) / shown}%`}
     @click=${() => show('vWorkOrders')}
