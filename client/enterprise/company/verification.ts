@@ -2,7 +2,7 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, callout, locked } from '../../kit/page'
+import { actionBar, button, callout, locked, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
@@ -107,8 +107,6 @@ function editor(profile: CompanyProfile) {
     detailsCard,
     section('资质证照', entries.fields('license', 'letter')),
     actionBar(button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', submit, 'main')),
-    html`<p class="note">
-      认证信息由厂家审核，通过后显示「✓ 已认证」标识。企业资料由本企业自行维护，厂家可协助完善。
-    </p>`,
+    note('认证信息由厂家审核，通过后显示「✓ 已认证」标识。企业资料由本企业自行维护，厂家可协助完善。'),
   ]
 }

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { backend } from '../../kit/backend'
 import { tag, row, rows } from '../../kit/records'
-import { card, facts, notes } from '../../kit/page'
+import { card, facts, notes, note } from '../../kit/page'
 import { drawPage, here, show } from '../../shell/routing/routing'
 import { BRAND } from '../../shell/session/user'
 import { copyright, OPERATOR, running } from '../operator/operator'
@@ -69,9 +69,9 @@ function draw() {
     card('系统能力', notes(...ABILITIES)),
     card(
       '技术说明',
-      html`<p class="note">
-        实时对端音视频需部署信令服务器与推流服务；<br />语音识别需接入第三方 ASR 服务（讯飞/阿里云等）。
-      </p>`,
+      note(
+        html`实时对端音视频需部署信令服务器与推流服务；<br />语音识别需接入第三方 ASR 服务（讯飞/阿里云等）。`,
+      ),
     ),
     html`<footer class="notes">${copyright()}</footer>`,
   )

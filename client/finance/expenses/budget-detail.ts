@@ -6,7 +6,7 @@ import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expe
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
 import { round, yuan, numberWithUnit } from '../../../api/money'
-import { actionBar, button, callout, card, facts, notes, spread, toast } from '../../kit/page'
+import { actionBar, button, callout, card, facts, notes, spread, toast, note } from '../../kit/page'
 import { askText } from '../../kit/dialogs'
 import { progress, toned, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
@@ -40,9 +40,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
         execution(budget),
         card('月度分解', [
           monthChart(monthsOfBudget(book, budget), ['', '']),
-          html`<p class="note">
-            ${spread(`月均预算 ${yuan(round(budget.budget / 12, 0))}`, `已发生月份 ${book.month}`)}
-          </p>`,
+          note(spread(`月均预算 ${yuan(round(budget.budget / 12, 0))}`, `已发生月份 ${book.month}`)),
         ]),
         card(
           `关联费用（${countOf(claims, '全部')}）`,

@@ -13,7 +13,7 @@ import {
 } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { button, link, callout, card, facts, spread, type View, panel, twoLines } from '../../kit/page'
+import { button, link, callout, card, facts, spread, type View, panel, twoLines, note } from '../../kit/page'
 import { kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'
@@ -55,9 +55,7 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth, openYear: (year
         ['已执行', toned(`${yuan(year.used)}（${rateOf(year)}%）`, colour)],
       ),
       progress(rateOf(year), 100, colour),
-      html`<p class="note">
-        ${spread(`剩余 ${yuan(year.budget - year.used)}`, `月均 ${yuan(round(year.budget / 12, 0))}`)}
-      </p>`,
+      note(spread(`剩余 ${yuan(year.budget - year.used)}`, `月均 ${yuan(round(year.budget / 12, 0))}`)),
     ]),
     card(
       '月度预算执行（柱高=执行率）',

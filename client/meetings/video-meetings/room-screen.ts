@@ -166,9 +166,7 @@ function chooseShared(room: RunningMeeting) {
       const way = (icon: string, title: string, text: string, act: () => unknown) =>
         row({ icon, title, text, open: () => (self.close(), act()) })
       return [
-        html`<p class="note">
-          ${showsDemo() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'}
-        </p>`,
+        note(showsDemo() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'),
         rows([
           way('📁', '从手机选择文件', '图片 / PDF / CSV / MD / 文本', () => pickFiles(room)),
           showsDemo()

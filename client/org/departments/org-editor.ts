@@ -70,9 +70,7 @@ function deptPanel(dept: Dept) {
     </p>
     ${ifMay(
       'hr.edit',
-      html`<p class="note">
-        💰 工资计入：${wagesText(dept.wages)} ${link('更改 ›', () => chooseWages(dept))}
-      </p>`,
+      note([`💰 工资计入：${wagesText(dept.wages)} `, link('更改 ›', () => chooseWages(dept))]),
     )}
     ${ifMay(
       'hr.edit',

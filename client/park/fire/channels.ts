@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { FireChannels } from '../../../api/park/fire'
 import { editOf } from '../../../api/edits'
 import { Editor } from '../../kit/edits'
-import { button, toast } from '../../kit/page'
+import { button, toast, note } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
@@ -75,8 +75,8 @@ export async function setChannels() {
         saved(apiPost('/park/fire/notify/save', edits.edit(stored, settings())), { done: '通知配置已保存' }),
       { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
     ),
-    html`<p class="note">
-      💡 短信 / AI 外呼通知需开通服务商通道（阿里云短信、腾讯云短信等），后续可在厂家后台统一配置后启用。
-    </p>`,
+    note(
+      '💡 短信 / AI 外呼通知需开通服务商通道（阿里云短信、腾讯云短信等），后续可在厂家后台统一配置后启用。',
+    ),
   ])
 }

@@ -1,7 +1,7 @@
 /** What the lists of documents share: loading them, and the pieces of their cards. */
 import { nothing } from 'lit-html'
 import { type ApprovalItem, type ItemPage, valueText } from '../../../../api/approval/documents/overviews'
-import type { Status } from '../../../../api/approval/documents/record'
+import { DOCUMENT_STATES, type Status } from '../../../../api/approval/documents/record'
 import type { Reply } from '../../../../api/contract'
 import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
@@ -18,17 +18,11 @@ export const loadItems = (filter: Filter, { newest }: { newest: number }): Promi
 export const moreButton = ({ list, count, more }: ItemPage, shown: Reach, reload?: () => unknown) =>
   shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
 
-const COLOURS: Record<Status, Colour> & Record<string, Colour> = {
-  待审批: 'amber',
-  审批中: 'amber',
-  处理中: 'amber',
-  待阅读: 'amber',
-  已通过: 'green',
-  已驳回: 'red',
-  已撤回: 'gray',
-}
-
-export const statusColour = (st: string) => COLOURS[st] ?? 'gray'
+/** A document that waits for somebody is amber, whatever its list calls that. */
+export const statusColour = (st: string): Colour =>
+  /^待|中$/.test(st)
+    ? 'amber'
+    : ((DOCUMENT_STATES as Partial<typeof DOCUMENT_STATES>)[st as Status]?.colour ?? 'gray')
 export const statusTag = (st: string) => tag(st, statusColour(st))
 export const noInvoiceTag = ({ noInv }: ApprovalItem) => (noInv ? tag('无票待特批', 'red') : nothing)
 
