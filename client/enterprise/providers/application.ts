@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { APPLIED_LEVELS, DEPOSIT, STAGES } from '../../../api/enterprise/provider-rules'
 import type { Identity } from '../../../api/enterprise/providers'
 import { yuan } from '../../../api/money'
-import { isPhone } from '../../../api/phones'
 import { PROVINCES } from '../../../api/provinces'
 import { button, callout } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
@@ -25,16 +24,10 @@ export async function agApplyPage() {
   if (program && !program.runs)
     return drawPage(head, callout('平台目前没有运营方受理服务商申请，所以暂时不能申请', 'amber'), toGate())
 
-  const wrongPhone = '请填写正确的手机号'
   const entries = form({
     name: field.text('公司名称', { required: '请填写公司名称', max: 100 }),
     contact: field.text('联系人'),
-    phone: field.text('手机号（用于绑定账号）', {
-      value: myUser().phone,
-      as: 'tel',
-      required: wrongPhone,
-      check: (phone) => !isPhone(phone) && wrongPhone,
-    }),
+    phone: field.phone('手机号（用于绑定账号）', '请填写正确的手机号', { value: myUser().phone }),
     province: field.select('省份', PROVINCES, { required: '请选择所在省份', none: '选择省份' }),
     city: field.text('城市 / 区县（如 渝北区）', { max: 50 }),
     level: field.one('级别', APPLIED_LEVELS, { value: 'city', required: true }),

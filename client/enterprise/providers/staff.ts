@@ -1,7 +1,6 @@
 /** A provider's sales staff and their accounts. */
 import { html } from 'lit-html'
 import type { Staff } from '../../../api/enterprise/providers'
-import { isPhone } from '../../../api/phones'
 import { backendAddress } from '../../kit/backend'
 import { button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
@@ -58,14 +57,9 @@ async function changePassword(id: number) {
 }
 
 export function agStaffAddPage() {
-  const wrongPhone = '请填写正确手机号'
   const entries = form({
     name: field.text('员工姓名', { required: '请填写员工姓名', max: 50 }),
-    phone: field.text('手机号（也是登录账号）', {
-      as: 'tel',
-      required: wrongPhone,
-      check: (phone) => !isPhone(phone) && wrongPhone,
-    }),
+    phone: field.phone('手机号（也是登录账号）', '请填写正确手机号'),
     password: field.text('登录密码', { as: 'password', hint: '留空则自动生成' }),
     region: field.text('负责区域（选填）', {
       note: '提交后自动生成专属销售码，员工用手机号+密码即可登录服务商中心。',

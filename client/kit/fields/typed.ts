@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { numberIn, unitOf } from '../../../api/measures'
-import { plainPhone } from '../../../api/phones'
+import { isPhone, plainPhone } from '../../../api/phones'
 import { typed } from '../drawing'
 import type { Field } from '../fieldset'
 import { type Choices, listed, make, type Options, type Required } from './make'
@@ -53,6 +53,16 @@ export function text(label: string, options: Text = {}): Field<string> {
     },
   })
 }
+
+/** A whole mobile number. Who enters none, or another one, reads `wrong`. */
+export const phone = (label: string, wrong = '请输入正确的 11 位手机号', options: Text = {}) =>
+  text(label, {
+    as: 'tel',
+    max: 20,
+    required: wrong,
+    ...options,
+    check: (typed) => !isPhone(typed) && wrong,
+  })
 
 interface Figure extends Typed<number> {
   min?: number

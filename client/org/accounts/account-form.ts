@@ -1,7 +1,6 @@
 /** The two ways in which an administrator makes an account: from scratch, or for an employee. */
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
-import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { isPhone } from '../../../api/phones'
@@ -16,6 +15,7 @@ import { saved } from '../../shell/requests/service'
 import { DEPTS, loadDepts, placeOf } from '../departments/departments'
 import { workingEmployees, firstLoad } from '../people/employees'
 import { passwordRule, passwordFaults, passwordScore } from './passwords'
+import { nameField } from '../people/choices'
 
 const toAccounts = () => show('vAccount')
 
@@ -34,7 +34,7 @@ export async function vAcctNew() {
         hint: '如 zhangsan',
         check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
       }),
-      n: nameField('姓名'),
+      n: nameField('姓名', { hint: '如 张三' }),
       r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
         value: '员工',
         required: true,
@@ -102,13 +102,9 @@ export async function vAccAdd() {
   if (!may(RUNS_COMPANY)) return drawPage(head, locked('仅管理层可以管理账号'))
 
   const account = form({
-    n: nameField('员工姓名'),
+    n: nameField('员工姓名', { hint: '如 张三' }),
     u: field.text('登录账号', { required: '请填写登录账号', hint: '如 zhangsan' }),
-    ph: field.text('手机号', {
-      as: 'tel',
-      hint: '11 位手机号',
-      check: (ph) => !isPhone(ph) && '手机号格式不正确',
-    }),
+    ph: field.phone('手机号', '手机号格式不正确', { hint: '11 位手机号', required: false }),
     dept: field.select('所属部门', () => DEPTS.map((dept) => dept.n)),
     r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
   })
@@ -160,9 +156,6 @@ export async function vAccAdd() {
   await here(Promise.all([firstLoad(), loadDepts()]))
   draw()
 }
-
-const nameField = (label: string) =>
-  field.text(label, { required: `请填写${label}`, hint: '如 张三', check: (name) => nameFault(name) })
 
 /** Makes the account, and shows its initial password below the message. */
 function create(account: NewAccount, message: string) {

@@ -9,7 +9,6 @@ import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { device } from '../../shell/storage/device'
 import { showCompanyRegistration } from '../../shell/ways-in/company-registration'
-import { phoneField } from '../../shell/ways-in/phone-sign-in'
 import { codeField, sendSmsCode } from '../../shell/ways-in/sms-codes'
 import { joinFromSignIn } from '../invitations/joining'
 
@@ -34,7 +33,7 @@ const entry = form({
     required: '两次密码不一致',
     check: (again): string | false => again !== entry.draft.password && '两次密码不一致',
   }),
-  ph: phoneField('手机号', undefined, '11 位手机号（用于验证登录）'),
+  ph: field.phone('手机号', undefined, { hint: '11 位手机号（用于验证登录）' }),
   code: codeField('短信验证码', '短信验证码错误或已过期', 'rgBtn', (): unknown =>
     sendSmsCode(entry.draft.ph, 'rgBtn'),
   ),

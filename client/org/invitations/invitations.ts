@@ -1,9 +1,7 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
 import { INVITING } from '../../../api/org/hr-rights'
 import { html, nothing } from 'lit-html'
-import { nameFault } from '../../../api/names'
 import type { Applicant, Decision, DirectInvite, SentInvite } from '../../../api/org/people'
-import { isPhone } from '../../../api/phones'
 import { ROLE_NAMES } from '../../../api/rights'
 import {
   actions,
@@ -30,7 +28,7 @@ import { may, rolesToGive, whyNot } from '../../shell/session/user'
 import { ready, service, together, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, show, to, redraw } from '../../shell/routing/routing'
-import { loadEmployees } from '../people/choices'
+import { loadEmployees, nameField } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
 import '../org.css'
@@ -62,11 +60,9 @@ export async function vInvitePage() {
     ),
   })
   const direct = form({
-    name: field.text('员工姓名', { required: '请填写员工姓名', max: 50, check: (name) => nameFault(name) }),
-    phone: field.text('手机号（对方登录用）', {
-      as: 'tel',
+    name: nameField('员工姓名'),
+    phone: field.phone('手机号（对方登录用）', '手机号格式不正确，应为 11 位数字', {
       required: '请填写手机号',
-      check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
     deptName: field.select('部门', depts, { value: depts[0], required: true }),
     pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
@@ -169,13 +165,11 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
   const depts = deptChoices(dept_name)
   const roles = rolesToGive()
   return form({
-    name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
-    phone: field.text('手机号（登录账号）', {
+    name: nameField('姓名', { value: name }),
+    phone: field.phone('手机号（登录账号）', '手机号格式不对（需 11 位）', {
       value: phone,
-      as: 'tel',
       hint: '11 位手机号',
       required: true,
-      check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
     deptName: field.select('部门', depts, { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),

@@ -1,7 +1,5 @@
 /** Joining a company with the code that one of its managers has made. */
 import { html, nothing } from 'lit-html'
-import { nameFault } from '../../../api/names'
-import { isPhone } from '../../../api/phones'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { panel, page } from '../../kit/page'
@@ -10,6 +8,7 @@ import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/res
 import { show } from '../../shell/routing/routing'
 import '../../kit/styles/records.css'
 import '../org.css'
+import { nameField } from '../people/choices'
 
 export function vJoinInvite(code: string) {
   return service({
@@ -33,15 +32,9 @@ const invitation = (code: string) => apiGet(`/company/invite/info?code=${encodeU
 
 function joinForm(code: string, company: { companyName: string; deptName: string }, close: () => unknown) {
   const join = form({
-    name: field.text('你的姓名', {
-      required: '请填写姓名（必填）',
-      max: 50,
-      check: (name) => nameFault(name),
-    }),
-    phone: field.text('手机号（用于登录）', {
-      as: 'tel',
+    name: nameField('你的姓名', { required: '请填写姓名（必填）' }),
+    phone: field.phone('手机号（用于登录）', '手机号格式不正确，应为 11 位数字', {
       required: '请填写手机号（必填）',
-      check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
     password: field.text('设置登录密码（至少 6 位）', {
       as: 'password',

@@ -1,5 +1,6 @@
 /** The company's people in forms. */
 import type { Reply } from '../../../api/contract'
+import { nameFault } from '../../../api/names'
 import { toldApart } from '../../../api/namesakes'
 import { field } from '../../kit/form'
 import { myUser } from '../../shell/session/user'
@@ -24,6 +25,10 @@ export function namesOfEmployees(people: readonly Employee[] = workingEmployees(
   )
   return (employee: Employee) => names.get(employee) ?? employee.name
 }
+
+/** Somebody's name, as it can be found again everywhere. */
+export const nameField = (label: string, options: Partial<Parameters<typeof field.text>[1]> = {}) =>
+  field.text(label, { required: `请填写${label}`, max: 50, ...options, check: (name) => nameFault(name) })
 
 /** Who did something, by name, among the employees who haven't left. The user is chosen at first. */
 export function handlerField(label: string) {

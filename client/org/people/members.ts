@@ -1,9 +1,7 @@
 /** The members of the company: a member's page, and its changes by those who may make them. */
 import { html, nothing } from 'lit-html'
-import { nameFault } from '../../../api/names'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
-import { isPhone } from '../../../api/phones'
 import { actions, button, panel, facts } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -14,6 +12,7 @@ import { apiGet, apiPut, settled } from '../../shell/requests/rest'
 import { drawPage, here, screenNow, show } from '../../shell/routing/routing'
 import { sayNotSaved } from './employees'
 import '../org.css'
+import { nameField } from './choices'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */
 export let colleagues: Member[] | null = null
@@ -82,17 +81,11 @@ export async function vMemberEdit(id: number) {
     return list.some(([id]) => id === member.deptId) ? list : [present, ...list]
   }
   const edit = form({
-    name: field.text('姓名', {
-      value: member.name,
-      required: '姓名不能为空',
-      max: 50,
-      check: (name) => nameFault(name),
-    }),
-    phone: field.text('手机号', {
+    name: nameField('姓名', { value: member.name, required: '姓名不能为空' }),
+    phone: field.phone('手机号', '手机号格式不对（需 11 位）', {
       value: member.phone,
-      as: 'tel',
       hint: '11 位手机号',
-      check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
+      required: false,
     }),
     deptId: field.select('部门', deptChoices, { value: member.deptId, required: true }),
     role: field.select('角色', rolesToGive(member.role), {

@@ -11,7 +11,6 @@ import { thisDevice } from '../platform/identity'
 import { apiGet, apiPost, settled } from '../requests/rest'
 import { show } from '../routing/routing'
 import { cloudEnter } from '../session/session'
-import { phoneField } from './phone-sign-in'
 import { codeField, sendSmsCode } from './sms-codes'
 
 /** Asked for once; empty until a reply has come. */
@@ -27,7 +26,7 @@ const entry = form({
     fill: 'organization',
     required: '请输入企业名称',
   }),
-  phone: phoneField('管理员手机号', '请输入正确的管理员手机号', '11 位手机号（登录用）'),
+  phone: field.phone('管理员手机号', '请输入正确的管理员手机号', { hint: '11 位手机号（登录用）' }),
   code: codeField('验证码', '请输入验证码', 'cr_btn', (): unknown =>
     sendSmsCode(entry.draft.phone, 'cr_btn'),
   ),

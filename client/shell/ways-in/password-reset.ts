@@ -6,11 +6,10 @@ import { field, form } from '../../kit/form'
 import { apiPost } from '../requests/rest'
 import { saved } from '../requests/service'
 import { codeField, sendCodeTo } from './sms-codes'
-import { phoneField } from './phone-sign-in'
 
 export function showForgot() {
   const entry = form({
-    phone: phoneField('注册手机号', '请输入正确的手机号'),
+    phone: field.phone('注册手机号', '请输入正确的手机号'),
     code: codeField('短信验证码', '请输入 6 位短信验证码', 'fpBtn', (): unknown =>
       sendCodeTo(entry.draft.phone, 'fpBtn', '请输入正确的 11 位手机号'),
     ),

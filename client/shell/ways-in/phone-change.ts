@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { isPhone, maskTel } from '../../../api/phones'
 import { sheet } from '../../kit/dialogs'
-import { form } from '../../kit/form'
+import { field, form } from '../../kit/form'
 import { toast } from '../../kit/page'
 import { saveLastLogin } from '../platform/identity'
 import { apiPost } from '../requests/rest'
@@ -10,7 +10,6 @@ import { saved } from '../requests/service'
 import { show, isOpen } from '../routing/routing'
 import { SESSION } from '../session/session'
 import { state } from '../session/user'
-import { phoneField } from './phone-sign-in'
 import { codeField, sendCodeTo } from './sms-codes'
 
 const boundPhone = () => (state.me ?? SESSION)?.user.phone ?? ''
@@ -24,7 +23,7 @@ export function vChangePhone() {
       hint: '原手机验证码',
       text: '获取',
     }),
-    newPhone: phoneField('② 绑定新手机号', '请输入正确的新手机号', '新手机号'),
+    newPhone: field.phone('② 绑定新手机号', '请输入正确的新手机号', { hint: '新手机号' }),
     newCode: codeField(
       '新手机验证码',
       '请输入新手机 6 位验证码',

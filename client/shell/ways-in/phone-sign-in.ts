@@ -10,18 +10,9 @@ import { cloudEnter } from '../session/session'
 import { pickCompany, showJoinInvite } from './sign-in'
 import { codeField, sendSmsCode } from './sms-codes'
 
-export const phoneField = (label: string, wrong = '请输入正确的 11 位手机号', hint = '') =>
-  field.text(label, {
-    as: 'tel',
-    hint,
-    max: 20,
-    required: wrong,
-    check: (phone) => !isPhone(phone) && wrong,
-  })
-
 /** What was typed stays while the form is closed. */
 const entry = form({
-  phone: phoneField('手机号', undefined, '请输入 11 位手机号'),
+  phone: field.phone('手机号', undefined, { hint: '请输入 11 位手机号' }),
   code: codeField('验证码', '请输入验证码', 'lp_btn', (): unknown =>
     sendSmsCode(entry.draft.phone, 'lp_btn'),
   ),
