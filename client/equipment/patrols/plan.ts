@@ -104,11 +104,7 @@ export async function vPlanEdit(id: number) {
         max: 30,
         note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',
       }),
-      typeId: field.one(
-        '巡检单类型',
-        types.map((type) => [type.id, type.name] as const),
-        { value: before?.typeId ?? types[0]?.id, required: true },
-      ),
+      typeId: field.one('巡检单类型', types, { value: before?.typeId ?? types[0]?.id, required: true }),
       ownerId: field.select('负责人', names, { value: before?.ownerId ?? head, required: true }),
       users: field.many('可用人员（谁能用这张巡检单）', names, {
         value: before?.users ?? (head ? [head] : []),

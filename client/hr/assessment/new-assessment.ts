@@ -53,11 +53,7 @@ function assessmentForm(types: AssessType[], draw: () => void) {
   const others = workingEmployees().filter(({ no }) => no !== myRecord().no)
   const entry = form(
     {
-      type: field.one(
-        '考核类型',
-        types.map(({ id, name }) => [id, name] as const),
-        { value: types[0]!.id, required: true },
-      ),
+      type: field.one('考核类型', types, { value: types[0]!.id, required: true }),
       mode: field.one('选择方式', ['单选', '多选'], {
         value: '单选',
         required: true,

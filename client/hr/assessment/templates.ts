@@ -116,11 +116,7 @@ async function ruleForm(id: number, at?: number) {
   const noScore = '请输入非 0 的整数分值'
   const edit = form(
     {
-      type: field.one(
-        '所属类型',
-        typesInOrder().map((each) => [each.id, each.name] as const),
-        { value: id, required: true },
-      ),
+      type: field.one('所属类型', typesInOrder(), { value: id, required: true }),
       name: field.text('规则名称', {
         value: old?.name,
         hint: '如 未戴工牌、超额完成产量',

@@ -16,13 +16,19 @@ export interface Options<Value> {
 }
 export type Required = { required: true | string }
 
-export type Choices<Key> = readonly (Key | readonly [key: Key, text: View])[]
+/** Texts that are their own keys, keys with their texts, or records, of which the id is chosen by the name. */
+export type Choices<Key> = readonly (Key | readonly [key: Key, text: View] | { id: Key; name: View })[]
 export function listed<Key>(
   choices: Choices<Key> | (() => Choices<Key>),
 ): (readonly [key: Key, text: View])[] {
   const list = typeof choices === 'function' ? choices() : choices
-  return list.map((each) => (Array.isArray(each) ? each : [each, each]) as readonly [Key, View])
+  return list.map((each) => {
+    if (Array.isArray(each)) return each as unknown as readonly [Key, View]
+    return isRecord(each) ? [each.id, each.name] : [each as Key, each]
+  })
 }
+const isRecord = <Key>(choice: Choices<Key>[number]): choice is { id: Key; name: View } =>
+  typeof choice === 'object'
 
 interface Kind<Draft, Held> {
   kind?: 'group' | 'switch'

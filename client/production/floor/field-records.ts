@@ -101,7 +101,7 @@ function goodsForm(kind: FieldKind, save: Save) {
       wh: field.text('仓库', {
         value: RAW_STORE,
         max: 40,
-        suggest: () => usableStores().map(({ id, name }) => [id, name] as const),
+        suggest: usableStores,
         note: () => WAREHOUSES.by('id').get(goods.draft.wh.toUpperCase())?.name,
       }),
       price: field.number('单价', {

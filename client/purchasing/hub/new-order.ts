@@ -30,7 +30,7 @@ export async function orderForm(totals: HubTotals) {
   const fields = {
     supId: field.select(
       '供应商',
-      suppliers.map(({ id, name }) => [id, name] as const),
+      suppliers,
       suppliers.length
         ? { value: suppliers[0]!.id, none: false }
         : {

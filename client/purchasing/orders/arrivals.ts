@@ -34,11 +34,7 @@ export async function vPoQC(iid: number) {
       total: field.number('本次到货总数', { value: awaited() }),
       good: field.number('合格数量', { value: awaited() }),
       why: field.select('不合格原因', REASONS.map(asStored), { value: '—', none: false }),
-      wh: field.select(
-        '入库仓库',
-        usableStores().map(({ id, name }) => [id, name] as const),
-        { value: line.wh, required: true },
-      ),
+      wh: field.select('入库仓库', usableStores(), { value: line.wh, required: true }),
       loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
     },
     ({ wh = '' }) => {
@@ -103,9 +99,7 @@ export async function vReturnDeal(no: string) {
   if (!sentBack) return
   if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
-  const stores = usableStores()
-    .filter(({ id }) => id !== LINE_STORE)
-    .map(({ id, name }) => [id, name] as const)
+  const stores = usableStores().filter(({ id }) => id !== LINE_STORE)
   const entry = form({
     way: field.select('处理方式', ways, { value: '换货', required: true }),
     qty: field.number('本次处理数量', { value: sentBack.qty, required: true, above: 0, max: sentBack.qty }),

@@ -273,11 +273,7 @@ export async function vPoNew() {
       when: () => unitsOf(chosen).length > 1,
     }),
     price: field.number('单价（元）', { value: usual(), hint: '0.00' }),
-    wh: field.select(
-      '入库仓库',
-      usableStores().map(({ id, name }) => [id, name] as const),
-      { value: usableStores()[0]?.id, required: true },
-    ),
+    wh: field.select('入库仓库', usableStores(), { value: usableStores()[0]?.id, required: true }),
     due: field.date('交期', { value: dayText(7), required: true }),
   }
   const entry = form(fields, ({ sku, unit }) => {

@@ -13,8 +13,7 @@ export const loadCustomerNames = () => apiGet('/sales/customer-names')
 export const loadOrdersOf = (id = '') => apiGet(`/sales/customer-orders?${new URLSearchParams({ id })}`)
 
 export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {
-  const choices = customers.map(({ id, name }) => [id, name] as const)
-  return field.select('客户', choices, {
+  return field.select('客户', customers, {
     value: chosen,
     required: customers.length ? true : '请先新增客户',
     note: enteredIn('客户档案', 'openCustomers', customers),

@@ -39,7 +39,7 @@ export async function vEquipEdit(id: string) {
     line: field.text('所在产线', {
       // A fault stops the device's line, so none is proposed.
       value: shownLine,
-      suggest: LINES.map((line) => [line.id, line.name] as const),
+      suggest: LINES,
       max: 40,
     }),
     y: field.text('投产年份', { value: device?.y ?? dayText().slice(0, 4), keys: 'numeric', max: 10 }),

@@ -55,8 +55,8 @@ import { ASSEMBLY_ROUTINGS } from '../records'
 import { seenOf } from '../../../kit/edits'
 
 function storeField() {
-  const stores = goodsStores().map(({ id, name }) => [id, name] as const)
-  return field.select('入库仓库', stores, { value: stores[0]?.[0], none: false })
+  const stores = goodsStores()
+  return field.select('入库仓库', stores, { value: stores[0]?.id, none: false })
 }
 
 /** A refusal may mean that the stock has changed since the form was opened: the form stays, with fresh figures. */

@@ -127,7 +127,6 @@ export async function vLnEdit(id = '') {
   await ready([WORKSHOPS, LINES], loadWorkers())
   const before = lineOf(id)
   if (id && !before) return drawGone('产线')
-  const workshops = WORKSHOPS.map((each) => [each.id, each.name] as const)
   const line = form({
     name: field.text('产线名称', {
       value: before?.name,
@@ -135,7 +134,7 @@ export async function vLnEdit(id = '') {
       required: true,
       max: 40,
     }),
-    wsId: field.select('所属车间', workshops, {
+    wsId: field.select('所属车间', WORKSHOPS, {
       value: before?.wsId ?? WORKSHOPS[0]?.id,
       required: WORKSHOPS.length > 0,
     }),

@@ -91,11 +91,11 @@ async function finishWorkOrder(work: WorkOrderSummary) {
     good_qty: field.number('完工数量（合格品）', { min: 0, hint: `${unit}，还差 ${fmt(left)}` }),
     bad_qty: field.number('不良数量', { min: 0, hint: unit, note: '报废的也算完工，工单不再补做' }),
     hours: field.number('实际工时 h（可选）', { min: 0, note: HOURS_COST }),
-    wh: field.select(
-      '入库仓库',
-      stores.map(({ id, name }) => [id, name] as const),
-      { value: stores[0]?.id, required: true, when: () => stores.length > 1 },
-    ),
+    wh: field.select('入库仓库', stores, {
+      value: stores[0]?.id,
+      required: true,
+      when: () => stores.length > 1,
+    }),
   })
   entry.sheet(
     '完工',

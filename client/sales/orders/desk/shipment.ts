@@ -100,11 +100,7 @@ const shipmentFields = (shipping: Shipping, wanted?: Offer) => ({
     required: '请选择发货物料',
     none: '— 选择成品/物料 —',
   }),
-  whId: field.select(
-    '发货仓库',
-    goodsStores().map(({ id, name }) => [id, name] as const),
-    { value: shipping.chosen.whId, required: true },
-  ),
+  whId: field.select('发货仓库', goodsStores(), { value: shipping.chosen.whId, required: true }),
   loc: field.select('出库仓位', () => locationsOf(shipping.chosen), {
     value: locationsOf(shipping.chosen)[0]?.[0],
     none: () => (heldIn(shipping.chosen.whId).length ? '请选择' : '该仓无库存'),
