@@ -124,7 +124,7 @@ export async function vApprovalCenter(scope?: Scope) {
 }
 
 function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
-  const { no, type, source, st, by, dept, at, hours } = item
+  const { no, type, about, source, st, by, dept, at, hours } = item
   const waited = isOverdue(item)
     ? html`<span class="bad">已超时 ${hours}h</span>`
     : hours
@@ -132,7 +132,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       : '刚提交'
   return row({
     icon: isToDo ? tickBox(item, draw) : templateIcon(type),
-    title: isToDo ? `${templateIcon(type)} ${type}` : type,
+    title: dotted(isToDo ? `${templateIcon(type)} ${type}` : type, about),
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
       dotted(by, dept, dayOf(at)),

@@ -26,13 +26,13 @@ export async function vMyDocs() {
 }
 
 function application(item: ApprovalItem) {
-  const { no, type, source, st, at, dept, prog, logs } = item
+  const { no, type, about, source, st, at, dept, prog, logs } = item
   const again = [
     button('↻ 重新提交', () => resubmitMyDoc(item), 'small main'),
     button('改内容重提', () => show('vApprovalCenter'), 'small'),
   ]
   return row({
-    title: type,
+    title: dotted(type, about),
     mark: [noInvoiceTag(item), statusTag(stateOf(st).waits ? '审批中' : st)],
     text: [dotted(no, dayOf(at), dept), `审批进度：${prog} · 流转记录 ${logs} 条`],
     buttons: stateOf(st).waits

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
 import type { Status } from '../../../../api/approval/documents/record'
 import { shortDay } from '../../../../api/times'
-import { button, empty, page } from '../../../kit/page'
+import { button, empty, page, dotted } from '../../../kit/page'
 import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
 import { face } from '../../../kit/face'
@@ -62,11 +62,11 @@ const WORDS: Record<Status, [word: string, colour: Colour]> = {
   已撤回: ['已撤回', 'gray'],
 }
 
-function cardOf({ no, by, type, noInv, at, vals, st }: ApprovalItem) {
+function cardOf({ no, by, type, about, noInv, at, vals, st }: ApprovalItem) {
   const values = Object.entries(vals).slice(0, 3)
   return row({
     icon: face(undefined, by || '?'),
-    title: `${by}提交的${type}`,
+    title: dotted(`${by}提交的${type}`, about),
     mark: noInv ? tag('无票待特批', 'amber') : nothing,
     text: [...values.map((pair) => pair.join(':')), html`由 ${by} 提交 ${tag(...WORDS[st])}`],
     end: shortDay(at),
