@@ -66,8 +66,8 @@ export function reportDone(entered: number, counted: number, unit = '', of = '')
 }
 
 /** A choice that begins with its first entry. */
-export function firstOf(label: string, choices: readonly (readonly [key: string, text: string])[]) {
-  return field.select(label, choices, { value: choices[0]?.[0], required: true })
+export function firstOf(label: string, choices: readonly (string | readonly [key: string, text: string])[]) {
+  return field.select(label, [...new Set(choices)], { value: [choices[0]].flat()[0], required: true })
 }
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */

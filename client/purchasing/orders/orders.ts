@@ -45,9 +45,9 @@ import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/goods-and-papers'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../../warehouse/stock/records'
-import { below, lockPanel, named } from '../texts'
+import { below, lockPanel, named, supplierField } from '../texts'
 import { isPriceMeant, usualPrice } from '../usual-price'
-import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
 import { receiptForm } from '../hub/deliveries'
 
@@ -257,11 +257,7 @@ export async function vPoNew() {
   let counted = unitsOf(chosen)[0]
   const usual = () => usualPrice(chosen ?? '', counted ?? '')
   const fields = {
-    vid: field.select('供应商', vendorChoices(), {
-      value: VENDORS[0]?.id,
-      none: VENDORS.length ? false : '暂无供应商档案',
-      note: enteredIn('供应商档案', 'vVendors', VENDORS),
-    }),
+    vid: supplierField(),
     sku: field.select('物料', materials, {
       value: chosen,
       required: true,

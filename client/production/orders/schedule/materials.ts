@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { sum, yuan, typedNumber } from '../../../../api/money'
 import { adding, button, card, toast } from '../../../kit/page'
-import { asOptions } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -104,7 +103,7 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 function openMaterialForm() {
   const entry = form({
     name: field.text('物料名称 *', { hint: inTrade('如 铜版纸 157g', `如 ${SAMPLE_MATERIAL}`), max: 60 }),
-    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map(asStored))])),
+    cat: firstOf('分类', CATEGORIES.map(asStored)),
     unit: field.text('单位', {
       value: inTrade('令', '件', 'kg'),
       hint: inTrade('令/kg/张', '件/kg/桶'),

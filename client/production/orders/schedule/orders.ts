@@ -1,5 +1,4 @@
 /** What a planner does to the schedule's orders. */
-import { asOptions } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
@@ -46,11 +45,9 @@ export async function openOrderForm() {
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
-      DEVICES.length
-        ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
-        : asOptions([asStored('EQ-01 印刷机')]),
+      DEVICES.length ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`]) : [asStored('EQ-01 印刷机')],
     ),
-    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map(asStored))])),
+    line: firstOf('工序类型', OPERATIONS.map(asStored)),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       LOCAL_MATERIALS.map(({ name }) => name),
@@ -92,7 +89,7 @@ export async function deleteOrder(order: PlannedOrder) {
 
 export function askReason(order: PlannedOrder) {
   const entry = form({
-    reason: firstOf('主要原因', asOptions(REASONS)),
+    reason: firstOf('主要原因', REASONS),
     more: field.text('补充说明', { hint: '可选', max: 200 }),
   })
   entry.sheet(`⚠ 延期原因 · ${order.product}`, '保存原因', ({ reason, more }, box) => {

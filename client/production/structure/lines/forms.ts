@@ -12,6 +12,7 @@ import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
 import { drawGone } from '../layout'
 import { lineOf, LINES } from '../records'
+import { firstOf } from '../../orders/fields-and-marks'
 
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
@@ -85,10 +86,6 @@ function leaderField(now?: Worker) {
 
 const leaderOf = (key: string, now?: Worker): Worker =>
   now && key === keyOf(now) ? now : { id: key, name: WORKERS.find(({ id }) => id === key)?.name ?? '' }
-
-function firstOf(label: string, choices: string[]) {
-  return field.select(label, [...new Set(choices)], { value: choices[0], required: true })
-}
 
 function machinesOf(text: string) {
   return text
