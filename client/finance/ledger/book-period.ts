@@ -1,11 +1,10 @@
 /** What the screens of the books share. */
-import { note, spread } from '../../kit/page'
+import { note, spread, type View } from '../../kit/page'
 import { tinted } from '../../kit/records'
 import './ledger.css'
 import type { Reply } from '../../../api/contract'
 import { round } from '../../../api/money'
 import { ymd } from '../../kit/dates'
-import type { View } from '../../kit/page'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, here } from '../../shell/routing/routing'
 

@@ -1,5 +1,5 @@
 /** When a meeting takes place, by the device's own clock. */
-import { DAY } from '../../../api/times'
+import { DAY, MINUTE } from '../../../api/times'
 import { ymd, ymdHM } from '../../kit/dates'
 
 export interface Slot {
@@ -9,8 +9,6 @@ export interface Slot {
   /** Planned minutes. */
   dur: number
 }
-
-const MINUTE = 60_000
 
 const STATES = {
   wait: { key: 'wait', label: '待开始', colour: 'gray' },

@@ -1,8 +1,7 @@
 /** A document for its readers and copy recipients, and the readers' confirmations. */
 import { html, nothing } from 'lit-html'
-import { valueText } from '../../../../api/approval/documents/overviews'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
-import { SCOPES } from '../../../../api/approval/documents/overviews'
+import { SCOPES, valueText } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button, callout, card, facts, stack, type View } from '../../../kit/page'
 import { tag } from '../../../kit/records'
