@@ -70,7 +70,8 @@ export async function postCostOfLost(
   cents: number,
   { to, date }: Partial<Record<'to' | 'date', string>>,
 ) {
-  const summary = `${order} 的货${to ? `改发 ${to}` : '另行出库'}${cents < 0 ? '，已撤回' : ''}，结转材料成本`
+  const what = `${order} 的货${to ? `改发 ${to}` : '另行出库'}`
+  const summary = `${what}，${cents < 0 ? '已撤回，转回' : '结转'}材料成本`
   const bearer = to ? { code: IN_WORK, memo: to } : { code: SOLD_COST }
   const posted = await postSoldCost(change, order, cents, { date, summary }, bearer)
   if (to) await postLateCost(change, to, date)
