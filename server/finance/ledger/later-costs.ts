@@ -176,12 +176,13 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
       held.more -= part
       parts.push({ at, cents: part, to: { code, memo }, from: here })
       await correctLost(change, order, voucher, part)
-      if (code === IN_WORK) parts.push(...(await passedOn(change, memo, new Map([[voucher, part]]))))
-      else {
+      if (code !== IN_WORK) {
         sold.more += part
         sold.cents += cents
         dearer.push([voucher, sold.more])
       }
+      // Two orders of which one has given the other's goods back would pass on nothing for ever.
+      else if (part) parts.push(...(await passedOn(change, memo, new Map([[voucher, part]]))))
     }
     held.cents += sum(own, (line) => (isHere(line) ? line.cents : 0))
   }

@@ -98,7 +98,8 @@ async function openFactory(company: number, errs: boolean) {
         accounts: (await list('customers')).map(({ amt, back, realDue }) => ({ amt, back, realDue })),
         works: (await list('chainWorkOrders')).map(({ status, done_qty }) => ({ status, done_qty })),
       }
-      return JSON.parse(JSON.stringify(found))
+      // A voucher's number tells when it was booked.
+      return JSON.parse(JSON.stringify(found, (key, value) => (key === 'voucher' ? undefined : value)))
     })
   return {
     ...books,
@@ -363,6 +364,18 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await undo()
     await back(25)
     await post('/so/deliver', { order_id })
+  },
+  'another order had taken some, and the invoice of their material comes later': async (factory) => {
+    const { mistake, order, made, part, post, get, book, invoice } = factory
+    await made(50)
+    const { id: order_id } = await order([{ product_code: part, qty: 10, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+    const take = (qty: number) => book('出库', 'CD-1', qty, { wh: 'WH-02', order: wo_no })
+    await take(5)
+    const undo = await mistake(() => take(30))
+    await undo()
+    await invoice('20000001', '申联', 8000, 1040)
   },
   'goods that replace others had left': async ({ mistake, made, post, get, book, months }) => {
     const order_id = await made(10)
