@@ -69,4 +69,5 @@ test.each([
   [stepEnergy({ energy: { type: '煤', rate: 2 } }), { costH: 0, unit: '单位/小时' }],
   [priceTrend([100, 101, 103]), { trend: '平稳', mean: 101 }],
   [priceTrend([100, 99, 96.9]), { trend: '下降' }],
+  [priceTrend([0.5, 0.7]), { trend: '上涨', mean: 0.6 }],
 ])('%j is %j', (found, expected) => expect({ found }).toMatchObject({ found: expected }))

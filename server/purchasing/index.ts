@@ -15,6 +15,7 @@ import { sentBackUndo, hubReturns } from './hub/returned-goods'
 import { arrivals, waitingReturns, arrivalUndo } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { returnedUndo, purchaseReturns } from './orders/returned-goods'
+import { paidPrices } from './paid-prices'
 import { quotations } from './quotations'
 import { latePurchases } from './late-purchases'
 import { lowStock, replenishing } from './replenishing'
@@ -37,6 +38,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     orders,
     arrivals,
     quotations,
+    paidPrices,
     replenishing,
     requested,
     hubOrders,

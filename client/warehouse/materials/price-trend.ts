@@ -1,13 +1,19 @@
-/** How the prices of key materials went over six months. Only the demonstration company has such series. */
-import { button, card, panel, empty } from '../../kit/page'
+/** How the prices of key materials went over six months, by what the company has bought. The demonstration has its own series. */
 import { html } from 'lit-html'
+import type { PaidPrices } from '../../../api/purchasing/paid-prices'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { priceTrend } from '../../../api/warehouse/price-trend'
+import { button, card, panel, empty } from '../../kit/page'
 import { type Column, columns, kpi, kpis, tag } from '../../kit/records'
 import { table } from '../../kit/table'
+import { lockPanel } from '../../purchasing/texts'
+import { may } from '../../shell/session/user'
+import { apiGet } from '../../shell/requests/rest'
+import { ready } from '../../shell/requests/service'
 import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 
-const PRICE_HISTORY = [
+const DEMO_PRICES = [
   { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
   { name: '金卡纸 200g', unit: '版', prices: [415, 412, 418, 422, 419, 420] },
   { name: '大红联纸 128g', unit: '卷', prices: [328, 332, 340, 346, 355, 360] },
@@ -22,18 +28,33 @@ const ADVICE = {
   平稳: { colour: 'gray', long: '价格平稳，按需采购', short: '按需' },
 } as const
 
-type Series = (typeof PRICE_HISTORY)[number] & ReturnType<typeof priceTrend>
+type Priced = Pick<PaidPrices, 'name' | 'unit' | 'months'>
+type Series = Priced & ReturnType<typeof priceTrend>
 
-export function vPriceTrend() {
+const demoSeries = () =>
+  DEMO_PRICES.map(({ prices, ...each }) => {
+    const months = prices.map((price, at) => ({ month: monthBefore(thisMonth(), 5 - at), price }))
+    return { ...each, months }
+  })
+
+export async function vPriceTrend() {
   const head = {
     back: backTo('返回原料档案', 'vMaterials'),
     title: '📈 原料价格波动',
     sub: '近 6 个月 · 环比与趋势',
   }
-  const toQuotes = button('供应商比价', to('vPriceCompare'), 'small main')
-  if (!isDemoCompany())
-    return drawPage(head, panel(empty('暂无价格走势：系统不记录原料的历史价格', toQuotes)))
-  const all = PRICE_HISTORY.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
+  if (!may('prices')) return lockPanel(head, '价格走势仅限有权限的人员查看', '采购价格属于敏感数据。')
+  const [priced]: readonly [Priced[]] = isDemoCompany()
+    ? [demoSeries()]
+    : await ready([], apiGet('/pur/paid-prices'))
+  if (!priced.length) {
+    const why = '暂无价格走势：近 6 个月里，还没有哪种原料在两个月以上到过货'
+    return drawPage(head, panel(empty(why, button('供应商比价', to('vPriceCompare'), 'small main'))))
+  }
+  const all = priced.map((each): Series => ({
+    ...each,
+    ...priceTrend(each.months.map(({ price }) => price)),
+  }))
   const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
   const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length
   return drawPage(
@@ -58,16 +79,17 @@ export function vPriceTrend() {
   )
 }
 
-function seriesCard({ name, unit, prices, first, last, change, monthly, trend }: Series) {
+function seriesCard({ name, unit, months, first, last, change, monthly, trend }: Series) {
+  const prices = months.map(({ price }) => price)
   const [lowest, highest] = [Math.min(...prices), Math.max(...prices)]
-  const bars = prices.map((price, at): Column => {
+  const bars = months.map(({ month, price }): Column => {
     const height = 15 + (70 * (price - lowest)) / Math.max(highest - lowest, 1)
-    return [`${monthOf(at)}月`, height, price === last ? 'blue' : 'gray']
+    return [`${monthOf(month)}月`, height, price === last ? 'blue' : 'gray']
   })
   return card(
     `${name}（${unit}）`,
     html`<p>
-        ${monthOf(0)} 月 ¥${first} → ${monthOf(5)} 月 <b>¥${last}</b>
+        ${monthOf(months[0]!.month)} 月 ¥${first} → ${monthOf(months.at(-1)!.month)} 月 <b>¥${last}</b>
         <span class="toned ${change > 0 ? 'red' : 'green'}"
           >${percent(change)}（环比 ${percent(monthly)}）</span
         >
@@ -77,6 +99,5 @@ function seriesCard({ name, unit, prices, first, last, change, monthly, trend }:
   )
 }
 
-/** The series end with this month. */
-const monthOf = (at: number) => ((new Date().getMonth() + 7 + at) % 12) + 1
+const monthOf = (month: string) => Number(month.slice(5))
 const percent = (change: number) => `${change > 0 ? '+' : ''}${change.toFixed(1)}%`
