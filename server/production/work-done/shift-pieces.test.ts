@@ -156,3 +156,14 @@ test('a shift that says only next day what it made has made what its leader ente
   await end(`${TUESDAY} 07:40`, 95)
   expect(await made()).toEqual([[MONDAY, 95]])
 })
+
+test('what a worker reports in the morning for the shift before stays in their list of today once it is confirmed', async () => {
+  const { get, dispatch, begin, end, ways } = await openOnMonday()
+  const no = await dispatch('货架', 300, '裁切', '装配')
+  await begin(`${MONDAY} 08:00`)
+  await end(`${MONDAY} 17:00`, 95)
+  setClock(`${TUESDAY} 07:30`)
+  await ways.生产报工(95, no)
+  const { list } = await get('/prodreport/list?mine=1', 'staff')
+  expect(list).toMatchObject([{ good_qty: 95, status: '已确认' }])
+})
