@@ -23,7 +23,6 @@ export interface AssetRecord extends Omit<AssetFields, 'origin_value' | 'dep_yea
 }
 
 export interface Asset extends AssetRecord {
-  cat_name: string
   acc_dep: number
   /** The part of it from before the books began. It stands in the opening balance of 1602. */
   opening_dep: number
@@ -34,7 +33,23 @@ export interface Asset extends AssetRecord {
   subject_code: SubjectCode
 }
 
-type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
+interface Category {
+  name: string
+  years: number
+  salvage: number
+  /** The account that the depreciation is charged to. */
+  subject: SubjectCode
+}
+
+/** By the key in `cat`. */
+export const ASSET_CATEGORIES = new Map<string, Category>([
+  ['machine', { name: '机器设备', years: 10, salvage: 5, subject: '5101' }],
+  ['building', { name: '房屋建筑物', years: 20, salvage: 5, subject: '6602' }],
+  ['vehicle', { name: '运输工具', years: 4, salvage: 5, subject: '6602' }],
+  ['electronics', { name: '电子设备', years: 3, salvage: 5, subject: '6602' }],
+  ['furniture', { name: '办公家具', years: 5, salvage: 5, subject: '6602' }],
+  ['tool', { name: '工具器具', years: 5, salvage: 5, subject: '5101' }],
+])
 
 export const AssetFields = Type.Object({
   name: Text('资产名称'),
@@ -57,10 +72,14 @@ export const OfPeriod = Type.Object({ period: Period })
 
 export interface AssetsApi {
   'GET /fin/asset/list': {
-    data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
+    data: {
+      list: Asset[]
+      sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number>
+      /** The names that the editor suggests. */
+      depts: string[]
+      people: string[]
+    }
   }
-  /** With the names that the editor suggests. */
-  'GET /fin/asset/cats': { data: { cats: AssetCategories; depts: string[]; people: string[] } }
   /** `corrected` counts the months whose depreciation was booked from another cost. */
   'POST /fin/asset/save': {
     body: Saving<ById, AssetFields>

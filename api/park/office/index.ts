@@ -225,8 +225,8 @@ export interface AssetsApi {
 }
 
 export interface TicketsApi {
-  'GET /home/tickets': { data: Ticket[] }
-  'GET /home/ticket/stats': { data: Record<TicketStatus, number> }
+  /** The counts are those of all tickets that the caller may see. */
+  'GET /home/tickets': { data: { list: Ticket[]; counts: Record<TicketStatus, number> } }
   'POST /home/ticket/create': { body: NewTicket; data: null }
   'POST /home/ticket/handle': { body: TicketMove; data: null }
 }

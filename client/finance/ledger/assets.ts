@@ -2,7 +2,7 @@
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import type { Asset } from '../../../api/finance/ledger/assets'
+import { type Asset, ASSET_CATEGORIES } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
@@ -21,15 +21,10 @@ import { backToHub, bookPeriod, headLine } from './book-period'
 export function vFinAssets() {
   return service({
     head: { back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' },
-    load: () =>
-      together(
-        apiGet('/fin/asset/list'),
-        apiGet('/fin/asset/cats'),
-        apiGet(`/fin/asset/dep?period=${bookPeriod()}`),
-      ),
-    content([{ list, sum }, choices, booked]) {
+    load: () => together(apiGet('/fin/asset/list'), apiGet(`/fin/asset/dep?period=${bookPeriod()}`)),
+    content([{ list, sum, ...suggested }, booked]) {
       const isDue = sum.monthly > 0 && !booked.list.length
-      const edit = (asset?: Asset) => editAsset(asset, choices)
+      const edit = (asset?: Asset) => editAsset(asset, suggested)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -62,7 +57,7 @@ function assetRow(asset: Asset, open: () => unknown) {
     title: asset.name,
     mark: [tag(asset.code, 'blue'), tag('在用', 'green')],
     text: [
-      dotted(asset.cat_name, asset.use_dept, asset.keeper),
+      dotted(ASSET_CATEGORIES.get(asset.cat)!.name, asset.use_dept, asset.keeper),
       `原值 ${fmt(origin_value)}　累计 ${fmt(acc_dep)}　净值 ${fmt(net_value)}　月折 ${fmt(monthly)}`,
       progress(dep_pct),
       `已折旧 ${dep_pct}%（${asset.dep_years} 年期，残值率 ${asset.salvage_rate}%）`,
@@ -76,7 +71,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   sheet(
     asset.name,
     (box) => [
-      headLine(asset.code, dotted(asset.cat_name, asset.spec)),
+      headLine(asset.code, dotted(ASSET_CATEGORIES.get(asset.cat)!.name, asset.spec)),
       facts(
         ['原值', yuan(origin_value)],
         ['累计折旧', [yuan(acc_dep), opening_dep ? `（其中建账前 ${yuan(opening_dep)}）` : '']],
@@ -104,8 +99,10 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   )
 }
 
-function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GET /fin/asset/cats'>) {
-  const choices = Object.entries(cats).map(
+type Suggested = Pick<DataOf<'GET /fin/asset/list'>, 'depts' | 'people'>
+
+function editAsset(asset: Asset | undefined, { depts, people }: Suggested) {
+  const choices = [...ASSET_CATEGORIES].map(
     ([key, { name, years }]) => [key, `${name}（${years} 年）`] as const,
   )
   let picked = asset?.cat ?? choices[0]![0]
@@ -141,7 +138,7 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
     // Another category brings its salvage rate, and its term unless one has been typed.
     ({ cat = picked, dep_years }) => {
       if (cat === picked) return
-      const { years, salvage } = cats[(picked = cat)]!
+      const { years, salvage } = ASSET_CATEGORIES.get((picked = cat))!
       editor.set({ dep_years: dep_years ?? years, salvage_rate: salvage })
     },
   )

@@ -51,16 +51,15 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
         apiGet('/home/scenes'),
         openTab === 'asset' ? apiGet('/home/assets') : skipped,
         openTab === 'board' ? apiGet('/home/board') : skipped,
-        openTab === 'ticket' ? apiGet('/home/tickets?status=all') : skipped,
-        openTab === 'ticket' ? apiGet('/home/ticket/stats') : skipped,
+        openTab === 'ticket' ? apiGet('/home/tickets') : skipped,
       ),
-    content([devices, scenes, ledger, board, tickets, counts], { draw }) {
+    content([devices, scenes, ledger, board, tickets], { draw }) {
       const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
       const views = {
         dev: () => devicesView(devices, scenes, draw),
         asset: () => ledger && assetsView(ledger),
         board: () => board && boardView(board, choose),
-        ticket: () => tickets && counts && ticketsView(tickets, counts, devices),
+        ticket: () => tickets && ticketsView(tickets, devices),
       }
       return [
         kpisInLine(

@@ -1,6 +1,7 @@
 /** The register of fixed assets. */
 import { isEdit } from '../../../../api/edits'
 import {
+  ASSET_CATEGORIES,
   AssetFields,
   type AssetRecord,
   type AssetsApi,
@@ -28,7 +29,6 @@ import { holdersOf } from './holders'
 import {
   assetsOf,
   bookedByAsset,
-  CATEGORIES,
   correctCharges,
   depreciate,
   everyAsset,
@@ -43,9 +43,11 @@ export const assets: Endpoints<AssetsApi> = {
     right: READ,
     async run(reading) {
       const all = await assetsOf(reading)
-      const { shown } = await holdersOf(reading)
+      const { shown, depts, people } = await holdersOf(reading)
       return {
         list: all.toReversed().map(shown),
+        depts,
+        people,
         sum: {
           count: all.length,
           origin: sum(all, ({ origin_value }) => origin_value),
@@ -54,14 +56,6 @@ export const assets: Endpoints<AssetsApi> = {
           monthly: sum(all, (asset) => (leftToDepreciate(asset) > 0 ? asset.monthly : 0)),
         },
       }
-    },
-  },
-
-  'GET /fin/asset/cats': {
-    right: READ,
-    async run(reading) {
-      const { depts, people } = await holdersOf(reading)
-      return { cats: Object.fromEntries(CATEGORIES), depts, people }
     },
   },
 
@@ -74,7 +68,7 @@ export const assets: Endpoints<AssetsApi> = {
       const before = isEdit(body) ? await assetOf(change, body.id) : undefined
       const opened = before && holders.shown(before)
       const typed = isEdit(body) ? edited<AssetFields>(AssetFields, opened!, body) : body
-      const category = CATEGORIES.get(typed.cat) ?? refuse('请选择资产类别')
+      const category = ASSET_CATEGORIES.get(typed.cat) ?? refuse('请选择资产类别')
       const fields = {
         name: typed.name.trim() || refuse('请填资产名称'),
         cat: typed.cat,
@@ -155,7 +149,7 @@ export const assets: Endpoints<AssetsApi> = {
     right: EDIT,
     async run(change) {
       const taken = new Set((await FIXED_ASSETS.all(change)).filter(isHere).map(({ machine }) => machine))
-      const { years, salvage } = CATEGORIES.get('machine')!
+      const { years, salvage } = ASSET_CATEGORIES.get('machine')!
       let imported = 0
       for (const line of await LINES.all(change)) {
         const { name: leader } = line.leader

@@ -1,7 +1,6 @@
 /** What the fixed assets lose in value, and the voucher that charges it each month. */
-import type { Asset, AssetRecord } from '../../../../api/finance/ledger/assets'
+import { type Asset, ASSET_CATEGORIES, type AssetRecord } from '../../../../api/finance/ledger/assets'
 import { monthOfTerm, straightLine } from '../../../../api/finance/ledger/depreciation'
-import type { SubjectCode } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { lastDayOf, monthBefore, thisMonth } from '../../../../api/times'
@@ -20,23 +19,6 @@ export const depreciationTables = [
 ]
 
 export const ACCUMULATED_DEPRECIATION = '1602'
-
-interface Category {
-  name: string
-  years: number
-  salvage: number
-  /** The account that the depreciation is charged to. */
-  subject: SubjectCode
-}
-
-export const CATEGORIES = new Map<string, Category>([
-  ['machine', { name: '机器设备', years: 10, salvage: 5, subject: '5101' }],
-  ['building', { name: '房屋建筑物', years: 20, salvage: 5, subject: '6602' }],
-  ['vehicle', { name: '运输工具', years: 4, salvage: 5, subject: '6602' }],
-  ['electronics', { name: '电子设备', years: 3, salvage: 5, subject: '6602' }],
-  ['furniture', { name: '办公家具', years: 5, salvage: 5, subject: '6602' }],
-  ['tool', { name: '工具器具', years: 5, salvage: 5, subject: '5101' }],
-])
 
 export const FIXED_ASSETS = list('fixedAssets', { read: READ })
 export const isHere = ({ disposed }: AssetRecord) => !disposed
@@ -170,7 +152,6 @@ export async function everyAsset(reading: InCompany, begin?: string): Promise<As
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)
   return (await FIXED_ASSETS.all(reading)).map((record) => {
-    const { name, subject } = CATEGORIES.get(record.cat)!
     const { base, monthly, months } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
     const charged = toYuan(booked.get(record.id) ?? 0)
     const before = record.buy_date ? Math.max(0, monthOfTerm(record.buy_date, first) - 1) : 0
@@ -179,8 +160,7 @@ export async function everyAsset(reading: InCompany, begin?: string): Promise<As
     const acc_dep = round(opening_dep + charged)
     return {
       ...record,
-      cat_name: name,
-      subject_code: subject,
+      subject_code: ASSET_CATEGORIES.get(record.cat)!.subject,
       acc_dep,
       opening_dep,
       net_value: round(record.origin_value - acc_dep),
