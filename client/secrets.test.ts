@@ -13,7 +13,7 @@ const PUBLIC = /^(app_key|tuya_appkey)$/
 
 function textFields(file: string) {
   const source = readFileSync(`client/${file}`, 'utf8')
-  return [...source.matchAll(/(\w+): (?:field\.text|text|secret)\(/g)].map(
+  return [...source.matchAll(/(\w+): (?:field\.text|field\.password|text|secret)\(/g)].map(
     ({ 0: start, 1: name = '', index }) => {
       let [end, open] = [index + start.length, 1]
       for (; open; end++) open += source[end] === '(' ? 1 : source[end] === ')' ? -1 : 0
@@ -38,6 +38,8 @@ test('a form never stores a secret on the device', () => {
     ),
   )
   expect(secrets.length).toBeGreaterThan(15)
-  const open = secrets.filter(({ text }) => !/as: 'password'|secret: true|^\w+: secret\(/.test(text))
+  const open = secrets.filter(
+    ({ text }) => !/as: 'password'|secret: true|^\w+: (secret|field\.password)\(/.test(text),
+  )
   expect(open.map(({ text }) => text)).toEqual([])
 })

@@ -83,7 +83,7 @@ const dingTalkForm = () =>
       note: '钉钉开放平台 → 企业内部应用 → 凭证与基础信息 获取',
     }),
     appkey: field.text('AppKey', { hint: 'dingxxxx', required: '请填写 AppKey' }),
-    appsecret: field.text('AppSecret（留空则不修改）', { hint: 'AppSecret', as: 'password' }),
+    appsecret: field.password('AppSecret（留空则不修改）', { hint: 'AppSecret' }),
   })
 
 async function changeLogo(logos: Editor, redraw: () => void) {

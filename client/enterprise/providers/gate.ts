@@ -14,7 +14,7 @@ export function agGate() {
   const required = '请输入账号和密码'
   const entries = form({
     account: field.text('账号', { required, hint: '服务商账号' }),
-    password: field.text('密码', { required, hint: '登录密码', as: 'password' }),
+    password: field.password('密码', { required, hint: '登录密码' }),
   })
   drawPage(
     { back: ['返回', toMine], title: '服务商中心' },

@@ -60,7 +60,7 @@ export function agStaffAddPage() {
   const entries = form({
     name: field.text('员工姓名', { required: '请填写员工姓名', max: 50 }),
     phone: field.phone('手机号（也是登录账号）', '请填写正确手机号'),
-    password: field.text('登录密码', { as: 'password', hint: '留空则自动生成' }),
+    password: field.password('登录密码', { hint: '留空则自动生成' }),
     region: field.text('负责区域（选填）', {
       note: '提交后自动生成专属销售码，员工用手机号+密码即可登录服务商中心。',
     }),

@@ -1,11 +1,12 @@
 /** The kinds of fields that a form is made of. */
 import { fromMonth, many, one, select, toggle } from './chosen'
 import { custom, photos, rows, signature } from './composed'
-import { amount, date, moment, month, number, phone, text, time } from './typed'
+import { amount, date, moment, month, number, password, phone, text, time } from './typed'
 
 export const field = {
   text,
   phone,
+  password,
   number,
   amount,
   date,

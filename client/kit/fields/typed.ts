@@ -54,6 +54,9 @@ export function text(label: string, options: Text = {}): Field<string> {
   })
 }
 
+/** Shown as dots, kept as it was typed, and never stored on the device. */
+export const password = (label: string, options: Text = {}) => text(label, { ...options, as: 'password' })
+
 /** A whole mobile number. Who enters none, or another one, reads `wrong`. */
 export const phone = (label: string, wrong = '请输入正确的 11 位手机号', options: Text = {}) =>
   text(label, {

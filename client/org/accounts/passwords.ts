@@ -49,17 +49,15 @@ export async function changeOwnPassword(question = '请输入原密码'): Promis
   const least = `请输入新密码（${passwordRule()}）`
   const again = '请再次输入新密码'
   const passwords = form({
-    oldPwd: field.text(question, { as: 'password', required: question }),
-    newPwd: field.text(least, {
-      as: 'password',
+    oldPwd: field.password(question, { required: question }),
+    newPwd: field.password(least, {
       required: least,
       check(chosen) {
         const problems = passwordFaults(chosen)
         return problems.length > 0 && `密码不符合策略：\n${problems.join('\n')}`
       },
     }),
-    again: field.text(again, {
-      as: 'password',
+    again: field.password(again, {
       required: again,
       check: (typed): string | false => typed !== passwords.draft.newPwd && '两次输入不一致',
     }),

@@ -21,14 +21,12 @@ const entry = form({
     check: (login) => !/^\w{3,20}$/.test(login) && '账号需为 3-20 位字母/数字/下划线',
   }),
   n: field.text('姓名', { hint: '真实姓名', max: 50, required: '请输入姓名' }),
-  password: field.text('密码', {
-    as: 'password',
+  password: field.password('密码', {
     hint: '至少 6 位',
     required: '密码至少 6 位',
     check: (password) => password.length < 6 && '密码至少 6 位',
   }),
-  again: field.text('确认密码', {
-    as: 'password',
+  again: field.password('确认密码', {
     hint: '再次输入',
     required: '两次密码不一致',
     check: (again): string | false => again !== entry.draft.password && '两次密码不一致',

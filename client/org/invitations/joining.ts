@@ -36,8 +36,7 @@ function joinForm(code: string, company: { companyName: string; deptName: string
     phone: field.phone('手机号（用于登录）', '手机号格式不正确，应为 11 位数字', {
       required: '请填写手机号（必填）',
     }),
-    password: field.text('设置登录密码（至少 6 位）', {
-      as: 'password',
+    password: field.password('设置登录密码（至少 6 位）', {
       required: '密码至少 6 位',
       check: (password) => password.length < 6 && '密码至少 6 位',
       note: '该手机号已有账号时，请填写原来的登录密码',

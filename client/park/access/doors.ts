@@ -72,8 +72,7 @@ function editDoor(door?: Door) {
     ip: field.text('设备 IP（主动同步/远程开门用）', { value: door?.ip, hint: '192.168.1.64' }),
     port: portField(door?.port),
     username: field.text('账号', { value: door?.username, hint: 'admin' }),
-    password: field.text('密码', {
-      as: 'password',
+    password: field.password('密码', {
       hint: door ? '已配置，如需修改请重填' : '设备密码',
       note: '海康：填设备 IP/账号密码后可主动同步通行记录并远程开门；中控 ZKTeco：设备「云服务/ADMS」填服务器地址即可自动推送；其他品牌：用通用 HTTP 网关上报。',
     }),

@@ -35,10 +35,7 @@ export function editCamera(camera: Camera | undefined) {
     ip: field.text('设备 IP', { required: true, value: camera?.ip, hint: '192.168.1.64' }),
     port: portField(camera?.port),
     username: field.text('账号', { value: camera ? camera.username : 'admin' }),
-    password: field.text('密码', {
-      as: 'password',
-      hint: camera?.has_password ? '已配置，如需修改请重新填写' : '',
-    }),
+    password: field.password('密码', { hint: camera?.has_password ? '已配置，如需修改请重新填写' : '' }),
     channel: field.number('通道号', {
       value: camera?.channel ?? 1,
       whole: true,

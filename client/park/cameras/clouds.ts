@@ -31,8 +31,7 @@ export async function openClouds() {
           required: `请填写 ${CLOUDS[chosen].key}`,
           value: config.accounts[chosen].appKey,
         }),
-        appSecret: field.text(CLOUDS[chosen].secret, {
-          as: 'password',
+        appSecret: field.password(CLOUDS[chosen].secret, {
           hint: config.accounts[chosen].configured ? '已配置，如需修改请重新填写' : '请输入',
         }),
       },

@@ -67,7 +67,7 @@ export async function openSettings() {
 }
 
 function settingsForm(stored: Integrations) {
-  const secret = (label: string, hint: string) => field.text(label, { as: 'password', hint })
+  const secret = (label: string, hint: string) => field.password(label, { hint })
   const KEPT = '已配置，留空不改'
   return form({
     tuya_appkey: field.text('AppKey', { value: stored.tuya_appkey, hint: '涂鸦 IoT 平台 → 项目' }),

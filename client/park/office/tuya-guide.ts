@@ -42,10 +42,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
       value: stored.tuya_appkey,
       hint: '粘贴 Access ID / Client ID',
     }),
-    tuya_secret: field.text('Access Secret', {
-      as: 'password',
-      hint: tuyaSecretHint(stored, '粘贴 Access Secret'),
-    }),
+    tuya_secret: field.password('Access Secret', { hint: tuyaSecretHint(stored, '粘贴 Access Secret') }),
     tuya_region: field.select<string>('数据中心', REGIONS, { required: true, value: stored.tuya_region }),
   })
   const boxes: Record<'code' | 'result', View> = { code: nothing, result: nothing }

@@ -30,8 +30,7 @@ const entry = form({
   code: codeField('验证码', '请输入验证码', 'cr_btn', (): unknown =>
     sendSmsCode(entry.draft.phone, 'cr_btn'),
   ),
-  password: field.text('登录密码', {
-    as: 'password',
+  password: field.password('登录密码', {
     hint: '至少 6 位',
     required: '密码至少 6 位',
     check: (password) => password.length < 6 && '密码至少 6 位',

@@ -13,16 +13,14 @@ export function showForgot() {
     code: codeField('短信验证码', '请输入 6 位短信验证码', 'fpBtn', (): unknown =>
       sendCodeTo(entry.draft.phone, 'fpBtn', '请输入正确的 11 位手机号'),
     ),
-    password: field.text('新密码（至少 8 位，字母+数字）', {
-      as: 'password',
+    password: field.password('新密码（至少 8 位，字母+数字）', {
       required: '密码至少 8 位',
       check: (password) =>
         password.length < 8
           ? '密码至少 8 位'
           : !(/[A-Za-z]/.test(password) && /\d/.test(password)) && '密码需包含字母和数字',
     }),
-    again: field.text('再次输入新密码', {
-      as: 'password',
+    again: field.password('再次输入新密码', {
       required: '两次输入的密码不一致',
       check: (again): string | false => again !== entry.draft.password && '两次输入的密码不一致',
     }),

@@ -68,8 +68,7 @@ function showGuide({ icon, name, url, need, days, tip, sync }: Guide, configure:
 function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceAccount | undefined) {
   const keys = form({
     app_key: field.text('AppKey', { value: account?.app_key, hint: '开放平台应用 AppKey' }),
-    app_secret: field.text('AppSecret', {
-      as: 'password',
+    app_secret: field.password('AppSecret', {
       hint: account?.app_secret_set ? '已设置，留空则不修改' : '开放平台应用 AppSecret',
     }),
     note: field.text('备注（选填）', { value: account?.note, hint: '如：主店账号、负责人' }),
