@@ -7,16 +7,6 @@ import { INVOICE_STATES, type InvoiceStatus } from './states'
 /** In per cent, the usual one first. */
 export const TAX_RATES = [13, 9, 6, 5, 3, 1, 0] as const
 
-/** By the key in `itype`. */
-export const INVOICE_TYPES = new Map([
-  ['special', '增值税专用发票'],
-  ['normal', '增值税普通发票'],
-  ['electronic', '增值税电子普通发票'],
-  ['digital_special', '数电专票'],
-  ['digital', '数电普票'],
-  ['other', '其他票据'],
-])
-
 export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
   code: Text('发票代码'),

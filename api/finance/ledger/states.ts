@@ -12,3 +12,13 @@ export const INVOICE_STATES: Record<InvoiceStatus, Meaning> = {
   [INVOICE.verified]: { name: '已查验', tone: 'green', bookable: true },
   [INVOICE.failed]: { name: '查验不符', tone: 'red' },
 }
+
+/** By the key in `itype`. */
+export const INVOICE_TYPES = new Map([
+  ['special', '增值税专用发票'],
+  ['normal', '增值税普通发票'],
+  ['electronic', '增值税电子普通发票'],
+  ['digital_special', '数电专票'],
+  ['digital', '数电普票'],
+  ['other', '其他票据'],
+])

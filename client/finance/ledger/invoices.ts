@@ -1,8 +1,8 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
-import { type FinanceInvoice, INVOICE_TYPES, type Verdict } from '../../../api/finance/ledger/invoices'
-import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
+import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { INVOICE, INVOICE_STATES, INVOICE_TYPES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
 import { actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
 import { monthFilter } from '../../kit/choices'

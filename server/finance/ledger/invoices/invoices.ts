@@ -9,13 +9,12 @@ import {
   type FinanceInvoicesApi,
   InvoiceDraft,
   type InvoiceFields,
-  INVOICE_TYPES,
   isBooked,
   TAX_RATES,
   type Verdict,
 } from '../../../../api/finance/ledger/invoices'
 import { plainInvoiceNo } from '../../../../api/approval/documents/invoices'
-import { INVOICE, type InvoiceStatus } from '../../../../api/finance/ledger/states'
+import { INVOICE, INVOICE_TYPES, type InvoiceStatus } from '../../../../api/finance/ledger/states'
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { narrow } from '../../../../api/narrow'
 import { ById, Id, Saving } from '../../../../api/schemas'
