@@ -65,6 +65,8 @@ export interface TemplateRules {
   titleField: string
   /** The page of a document tells how long each approver took. */
   showDur: boolean
+  /** So does the message by which its filer hears of the decision. */
+  showDurCard: boolean
   showDept: 'none' | 'bottom' | 'top'
 }
 

@@ -212,24 +212,45 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
 
 /** Who filed a document hears when it is approved, and when its money is paid. */
 async function tellSuccess(change: Acting, doc: ApprovalDocument, before: ApprovalDocument) {
-  const { no, type, byId, st, payProof } = doc
+  const { type, byId, st, payProof } = doc
   const news = [
     stateOf(st).passed && '已通过',
     payProof && !before.payProof && `已打款 ${yuan(payProof.amt)}`,
   ].filter(Boolean)
   if (news.length && byId !== change.session.user)
-    await notify(change, byId, `✅ ${type}${news.join('，')}`, `单号 ${no}`, 'pass', no)
+    await notify(
+      change,
+      byId,
+      `✅ ${type}${news.join('，')}`,
+      `单号 ${doc.no}${timeTaken(doc)}`,
+      'pass',
+      doc.no,
+    )
+}
+
+/** How long the last approver took, where the template wants its messages to tell. */
+function timeTaken({ rules, log }: ApprovalDocument) {
+  const { hours } = log.findLast(({ kind }) => kind === 'decision') ?? {}
+  return rules.showDurCard && hours !== undefined ? ` · 审批耗时 ${hours}h` : ''
 }
 
 function changedValues({ vals }: ApprovalDocument, given: Record<string, string> = {}) {
   return Object.fromEntries(Object.entries(given).filter(([label, value]) => value.trim() !== vals[label]))
 }
 
-async function tellRejection(change: Acting, { no, type, by, byId, log }: ApprovalDocument) {
+async function tellRejection(change: Acting, doc: ApprovalDocument) {
+  const { no, type, by, byId, log } = doc
   const { user, userId, op } = log.at(-1)!
   const text = `【审批驳回】${no} ${type}\n驳回人：${user}\n原因：${op || '—'}\n请修改后重新提交`
   if (userId && (await memberById(change, byId))) await sendDirect(change, byId, text)
-  await notify(change, byId, `${user} 驳回《${type}》${no}`, `原因：${op || '—'}`, 'reject', no)
+  await notify(
+    change,
+    byId,
+    `${user} 驳回《${type}》${no}`,
+    `原因：${op || '—'}${timeTaken(doc)}`,
+    'reject',
+    no,
+  )
   await audit(change, '驳回并通知提交人', `${no} → ${by}`)
 }
 

@@ -192,6 +192,18 @@ describe('two administrators', () => {
     expect(data!.list).toMatchObject([{ type: '垫付', about: '¥1,200' }])
   })
 
+  test('the message of a decision tells how long it took, where the template asks for that', async () => {
+    for (const showDurCard of [true, false]) {
+      const name = `会签${showDurCard}`
+      await publish(name, { settings: { ...SETTINGS, adv: { ...SETTINGS.adv, showDurCard } } })
+      const { no, step } = (await file(name)).data
+      await post('decide', { no, step, ok: true, op: '' }, app.manager)
+      const { list } = (await app.call('GET /notice/list', { token: app.staff })).data!
+      const { content } = list.find(({ title }) => title.includes(name))!
+      expect(content).toBe(`单号 ${no}${showDurCard ? ' · 审批耗时 0h' : ''}`)
+    }
+  })
+
   test('who add fields at once keep both, and a draft from before is not published over them', async () => {
     const { id, ...revs } = (await publish('领料')).data
     await Promise.all(['甲', '乙'].map((l) => post('field/add', { id, field: { ...AMOUNT, l } })))

@@ -140,14 +140,12 @@ async function whoIsInformed(reading: InCompany, flow: Flow | undefined) {
 /** The designer's settings, and what filing and the engine go by. */
 async function inForce(reading: InCompany, settings: TemplateSettings) {
   const checked = await peopleCheck(reading)
-  const { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode, titleField, showDur, showDept } =
-    settings.adv
   const perm = await withDepartments(reading, settings.perm)
   const { dataScope } = perm
   const filers = filersOf(perm)
   return {
     settings: { ...settings, perm },
-    adv: { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode, titleField, showDur, showDept },
+    adv: settings.adv,
     filers: filers && { ...filers, users: checked(filers.users) },
     viewers: dataScope.type === 'custom' ? checked(dataScope.users) : undefined,
   }
