@@ -131,6 +131,17 @@ test("a work log is read in its department only, and its difficulty reaches the 
   expect((await noticesAbout(admin, '有困难')) + (await noticesAbout(manager, '有困难'))).toBe(1)
 })
 
+test('people without a department don’t read each other’s work logs', async () => {
+  await app.database.change(
+    ({ sql }) => sql`update members set dept = '', dept_id = 0 where company = ${OTHER_COMPANY}`,
+  )
+  const worker = await app.signIn('staff', OTHER_COMPANY)
+  await post(worker, '/worklog/save', { values: { done: '装订', plan: '打包' } })
+  const { id } = (await get(worker, '/worklog/list')).logs[0]!
+  expect(await get(outsider, '/worklog/list?tab=team')).toMatchObject({ logs: [], team: 0 })
+  expect(await get(outsider, `/worklog/detail?id=${id}`)).toBeUndefined()
+})
+
 test('a renamed department keeps its work logs, and gets what was scheduled for it', async () => {
   await post(staff, '/worklog/save', { values: { done: '清点', plan: '入库' } })
   const { id, dept } = (await get(staff, '/worklog/list')).logs[0]!

@@ -10,6 +10,7 @@ import {
 } from '../../../api/messaging/work-logs'
 import { ById, Saving } from '../../../api/schemas'
 import { dayText, shortDay } from '../../../api/times'
+import type { Caller } from '../../base/caller'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Hears } from '../../base/hears'
@@ -43,7 +44,9 @@ const WORK_LOG_FIELDS = list('workLogFields', {
 export const workLogs: Endpoints<WorkLogsApi> = {
   'GET /worklog/list': {
     right: 'member',
-    async run({ sql, session: { company, user, deptId }, query }) {
+    async run({ sql, session, query }) {
+      const { company, user } = session
+      const deptId = ownDepartment(session)
       const most = limitOf(query.most, 5000, 50)
       const rows = await (query.tab === 'team'
         ? sql<{ data: string }>`select data from work_logs
@@ -124,6 +127,9 @@ export const workLogs: Endpoints<WorkLogsApi> = {
 export const moveWorkLogs: Hears['departmentsJoined'] = ({ sql, session: { company } }, gone, into) =>
   sql`update work_logs set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
 
+/** Those who belong to no department are no colleagues by that. */
+const ownDepartment = ({ deptId }: Caller) => deptId || -1
+
 export async function keepLog({ sql, session }: InCompany, writer: number, deptId: number, log: WorkLog) {
   await sql`insert into work_logs (company, id, user_id, dept, dept_id, data)
     values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${deptId}, ${JSON.stringify(log)})`
@@ -132,7 +138,7 @@ export async function keepLog({ sql, session }: InCompany, writer: number, deptI
 async function findLog({ sql, session }: Acting, id: number) {
   const [row] = await sql<{ user_id: number; dept_id: number; data: string }>`
     select user_id, dept_id, data from work_logs
-    where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept_id = ${session.deptId})`
+    where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept_id = ${ownDepartment(session)})`
   return row
     ? { writer: row.user_id, deptId: row.dept_id, log: JSON.parse(row.data) as WorkLog }
     : refuse('这篇日志不存在')
