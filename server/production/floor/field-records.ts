@@ -162,7 +162,7 @@ async function bookGoods(
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',
     by: user_name,
-    filed: { id: user, name: user_name },
+    filed: user,
     rel: note ? `${NAMES[kind]}：${note}` : NAMES[kind],
     st: '已完成',
     summary: `现场领料 ${goods.name} ${user_name}`,

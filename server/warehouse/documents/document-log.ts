@@ -3,11 +3,11 @@ import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
-import type { Caller } from '../../base/caller'
-import { type Entry, momentOf } from '../../base/twins'
+import { momentOf } from '../../base/twins'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { type Costing, NO_COST } from '../costs/document-costs'
+import type { Booker } from '../stock/movement'
 
 /** How a movement is taken back, by the name with which its `undo` begins. */
 export const undoOf = (undo: string) => ruleOf(undo)?.undo
@@ -21,11 +21,6 @@ function ruleOf(undo: string) {
 export function undoableAs({ kind, undo }: Pick<StockDocument, 'kind'> & { undo: string }) {
   const rule = ruleOf(undo)
   return rule && (DOCUMENT_KINDS[kind].in && !rule.isWhole ? 'quantity' : 'whole')
-}
-
-interface Writing extends InCompany {
-  session: Pick<Caller, 'company' | 'user' | 'name'>
-  entry?: Entry
 }
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
@@ -51,7 +46,7 @@ export interface Entered {
 const UNASKED = { booking: 0, road: '', serves: '', served: '', party: '' }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
-export async function addDocument(change: Writing, document: NewDocument) {
+export async function addDocument(change: Booker, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST, id = newId() } = document

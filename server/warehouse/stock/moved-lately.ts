@@ -77,7 +77,7 @@ export function isOwnEvent({ sku, wh, qty }: StockLine, lines: readonly StockLin
 async function movedLately(change: Booker, line: StockLine, { filed }: Movement) {
   const { sql, session, entry } = change
   const { sku, wh, qty, unit = '', fresh } = line
-  const [user, { road }] = [filed?.id ?? session.user, entry!]
+  const [user, { road }] = [filed ?? session.user, entry!]
   const name = calledAlike((await stockRowOf(change, sku))?.name ?? fresh?.name ?? '')
   const lately = await sql<Earlier>`select * from stock_docs
     where company = ${session.company} and wh = ${wh} and mat in (${name}, ${`成品·${name}`})
@@ -143,7 +143,7 @@ export function enteredBy(
   const booking = newId()
   entry.own.add(`stock ${booking}`)
   const { kind = '', no = '', party = '' } = serves ?? {}
-  const entered = { booking, road: entry.road, user_id: filed?.id ?? session.user }
+  const entered = { booking, road: entry.road, user_id: filed ?? session.user }
   return { ...entered, serves: kind, served: no, party: vid ?? party }
 }
 

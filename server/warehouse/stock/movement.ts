@@ -105,7 +105,7 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   /** None for a paper by hand. */
   serves?: Served
   /** Who has entered it, where that isn't the caller. */
-  filed?: { id: number; name: string }
+  filed?: number
   /** The source, order or reason. */
   rel: string
   /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
