@@ -69,9 +69,9 @@ async function noteOrigin(
     // Somebody may have given them a batch since.
     for (const part of undoes ? gone : [])
       await takeOffBatch(change, { ...part, sku, wh, rel: `${rel} ${paper}`, record })
-    // Some of these may have been carried to another store, which has others instead.
-    for (const row of gone.length ? await rowsOf(change, sku) : [])
-      if (row.wh !== wh) await goodsFollow(change, sku, row.wh)
+    // Some of these may have been carried to another store, or are on their way there, which have others instead.
+    for (const shelf of gone.length ? await shelvesOf(change, await rowsOf(change, sku)) : [])
+      if (shelf.wh !== wh) await goodsFollow(change, sku, shelf.wh)
     return
   }
   // What a work order gives back still comes from its purchases.

@@ -1,11 +1,14 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { dayText } from '../../../api/times'
+import type { Batch } from '../../../api/warehouse/batches'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
 import { bookStock, type StockLine } from './stock'
 
 const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
 const token = await app.signIn('admin', OTHER_COMPANY)
 const receive = (body: object) => app.call('POST /inv/batch/in', { token, body })
 // As from a form that was opened just now.
@@ -178,4 +181,24 @@ test('a receipt of finished goods for the own stores takes its batch with it whe
   await post('/wo/finish', { wo_id, good_qty: 15, bad_qty: 0 })
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   expect((await get('/inv/batch')).list).toEqual([])
+})
+
+test('after an arrival that never came, goods on their way to another store are of another batch', async () => {
+  const books = await openBooks(app, 7164)
+  const { post, get } = books
+  const { sku } = await post('/mat/save', material({ name: '甘油', unit: '公斤' }))
+  const { id: toWh } = await post('/wms/warehouse/save', newStore('二号仓', '原料'))
+  const supplier = await books.supplier('油脂厂')
+  for (const qty of [5, 50]) {
+    await books.buy(supplier, sku, qty, 1, 'WH-01')
+    await post('/inv/batch/in', { sku, qty, batch_no: `L${qty}` })
+  }
+  const [, mistake] = (await get('/wms/docs')).list
+  const { no } = await post('/wms/move/send', { sku, fromWh: 'WH-01', toWh, qty: 2, toLoc: '', note: '' })
+  await post('/wms/doc/undo', { id: mistake.id })
+  const { list }: { list: Batch[] } = await get('/inv/batch')
+  expect(list.map(({ batch_no, qty, wh }) => [batch_no, qty, wh])).toEqual([
+    ['L50', 48, 'WH-01'],
+    ['L50', 2, no],
+  ])
 })
