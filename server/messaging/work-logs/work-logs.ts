@@ -1,5 +1,6 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
 import { isEdit } from '../../../api/edits'
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import {
   LogFieldFields,
@@ -47,7 +48,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     async run({ sql, session, query }) {
       const { company, user } = session
       const deptId = ownDepartment(session)
-      const most = limitOf(query.most, 5000, 50)
+      const most = limitOf(query.most, MOST_IN_WINDOW, 50)
       const rows = await (query.tab === 'team'
         ? sql<{ data: string }>`select data from work_logs
             where company = ${company} and dept_id = ${deptId} and user_id <> ${user} order by id desc limit ${most}`
