@@ -73,21 +73,27 @@ export async function peopleFor(change: Acting, filing: Filing) {
     return all
   }
 
-  /** Those who see all documents of the template, and the members of its permission groups whose range holds this one. */
+  /**
+   * Those who see all documents of the template, the members of its permission groups whose range holds this one, and,
+   * where the template lets them, everyone who is in no group.
+   */
   async function viewersOf({ viewers = [], settings }: Partial<Template> = {}) {
-    const groups = settings?.perm.groups.filter(({ perms }) => perms.includes('view')) ?? []
+    const { groups = [], outsider = 'none' } = settings?.perm ?? {}
     const tree = groups.some(({ scope }) => scope === 'sub') ? await departmentsOf(sql, session.company) : []
-    const overseers = groups.flatMap(({ members: entries, scope }) =>
-      members.filter((member) => {
-        const isIn = entries.some((entry) =>
+    const others = members.filter((member) => {
+      const own = groups.filter((group) =>
+        group.members.some((entry) =>
           entry.dept ? entry.dept === member.deptId : memberOf(entry)?.id === member.id,
-        )
-        const isOwn = deptId !== 0 && member.deptId === deptId
-        const isUnder = isOwn || isBelow(tree, deptId, member.deptId)
-        return isIn && { all: true, dept: isOwn, sub: isUnder, self: false, custom: false }[scope]
-      }),
-    )
-    return present([...viewers, ...overseers]).filter(({ id }) => id !== session.user)
+        ),
+      )
+      const isOwn = deptId !== 0 && member.deptId === deptId
+      const isUnder = isOwn || isBelow(tree, deptId, member.deptId)
+      const reach = { all: true, dept: isOwn, sub: isUnder, self: false, custom: false }
+      return own.length
+        ? own.some(({ perms, scope }) => perms.includes('view') && reach[scope])
+        : outsider === 'view'
+    })
+    return present([...viewers, ...others]).filter(({ id }) => id !== session.user)
   }
 
   return { owner, pos: filer ? postOf(filer) : '', present, atNodes, viewersOf }

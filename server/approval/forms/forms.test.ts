@@ -150,6 +150,24 @@ describe('publishing', () => {
     },
   )
 
+  test.each([
+    ['view', [], 1],
+    ['none', [], 0],
+    ['view', [worker], 0],
+  ])(
+    'where outsiders have the right %s, who is in the groups as %j finds %i documents',
+    async (outsider, members, count) => {
+      const name = `组外${outsider}${members.length}`
+      const groups = [{ name: '稽核', members, scope: 'all', perms: [] }]
+      await publish(name, { settings: { ...SETTINGS, perm: { ...SETTINGS.perm, groups, outsider } } })
+      await file(name, '1', app.admin)
+      const { data } = await app.call(`GET /approval/docs?scope=cc&type=${name}` as string, {
+        token: app.staff,
+      })
+      expect(data.count).toBe(count)
+    },
+  )
+
   test('the first permission group, by which those may file who design', async () => {
     const perm: Partial<TemplateSettings['perm']> = {
       visible: { type: 'group', list: [{ id: 0, name: '默认权限组' }] },
