@@ -56,6 +56,10 @@ export interface Field {
 export interface TemplateRules {
   allowRevoke: boolean
   revokeDays: number
+  /** The filer may change a waiting document, within so many days and so many times. */
+  allowModify: boolean
+  modifyDays: number
+  modifyTimes: number
   /** Who has agreed once isn't asked again. */
   dedupSelf: boolean
   /** Who has agreed at the node before isn't asked again. */

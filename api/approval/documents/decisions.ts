@@ -8,6 +8,9 @@ const no = Filled('单号')
 /** The document's `step` as the device showed it. */
 const step = Type.Integer({ minimum: 0, title: '单据版本' })
 
+/** New values, by label. */
+const vals = Type.Record(Type.String(), Text('修改内容', 10_000), { maxProperties: 200, title: '修改内容' })
+
 export const NewDecision = Type.Object({
   no,
   step,
@@ -15,9 +18,7 @@ export const NewDecision = Type.Object({
   op: Text('审批意见', 1000),
   /** The user ids of those who were chosen for the opinion's "@": they tell namesakes apart. */
   mentions: Type.Optional(Type.Array(Type.Integer(), { maxItems: 100, title: '提醒的人' })),
-  vals: Type.Optional(
-    Type.Record(Type.String(), Text('修改内容', 10_000), { maxProperties: 200, title: '修改内容' }),
-  ),
+  vals: Type.Optional(vals),
   /** The user ids of the following node's people. */
   next: Type.Optional(Type.Array(Type.Integer(), { maxItems: 100, title: '下一级审批人' })),
   sign: Type.Optional(
@@ -42,6 +43,9 @@ export type Handover = Static<typeof Handover>
 export const TakeOver = Type.Object({ no, id: Id })
 export type TakeOver = Static<typeof TakeOver>
 
+export const Changes = Type.Object({ no, vals })
+export type Changes = Static<typeof Changes>
+
 export interface DecisionsApi {
   'POST /approval/decide': { body: NewDecision; data: ApprovalDocument }
   /** Who has paid a claim too little pays what is left of it. */
@@ -55,6 +59,8 @@ export interface DecisionsApi {
   /** The owner decides in the place of somebody who is away. */
   'POST /approval/take-over': { body: TakeOver; data: ApprovalDocument }
   'POST /approval/withdraw': { body: ByNumber; data: null }
+  /** The filer changes a waiting document, which enters its flow again. */
+  'POST /approval/modify': { body: Changes; data: ApprovalDocument }
   /** A withdrawn document enters its flow again. A rejected one stays, and a new one with its contents is filed. */
   'POST /approval/resubmit': { body: ByNumber; data: ApprovalDocument }
 }

@@ -11,6 +11,7 @@ import { isPayout, namesOf, stopsAt } from '../flows'
 import { type Who, idsOf } from '../../org/who'
 import { valuesFault } from './checks'
 import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
+import { MODIFIED, modifiableIn, modifyFault } from './modifying'
 import {
   type DocumentNode,
   editableAt,
@@ -39,12 +40,19 @@ export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sig
   proof?: Omit<PayProof, 'by'>
 }
 
+/** The filer's new values, with the nodes that the flow has for them. */
+interface Modification extends Required<Pick<Decision, 'vals' | 'means'>> {
+  do: 'modify'
+  nodes: FlowNode[]
+}
+
 export type Action =
   | Decision
   | { do: 'transfer' | 'addSigner'; to: Who }
   | { do: 'withdraw' }
   /** `nodes` are those of the flow as it is drawn by now. */
   | { do: 'resubmit'; nodes?: FlowNode[] }
+  | Modification
 
 /** The next state, or the reason why the action isn't possible. */
 export function act(before: StoredDocument, actor: Who, action: Action, at: string): StoredDocument | string {
@@ -118,6 +126,7 @@ interface Turn {
 function apply(turn: Turn, action: Action): string | undefined {
   if (action.do === 'withdraw') return withdraw(turn)
   if (action.do === 'resubmit') return resubmit(turn, action.nodes)
+  if (action.do === 'modify') return modify(turn, action)
   const place = turnOf(turn.doc, turn.actor.id)
   if (place < 0) return notYourTurn(turn.doc)
   if (action.do === 'decide') return decide(turn, place, action)
@@ -142,7 +151,8 @@ function decide(turn: Turn, place: number, decision: Decision) {
   const pays = ok && isPayout(node) && !node.agreed?.length
   if (pays && !proof) return '请上传打款凭证截图'
   const before = { ...doc.vals }
-  const refusal = edit(turn, node, vals, decision.means) ?? (ok ? dodges(doc, before) : undefined)
+  const refusal =
+    edit(turn, editableAt(doc, node), vals, decision.means) ?? (ok ? dodges(doc, before) : undefined)
   if (refusal) return refusal
 
   if (ok && node.pickNext && next.length) designate(turn, place, next)
@@ -169,15 +179,15 @@ function designate(turn: Turn, place: number, next: Who[]) {
   note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
 }
 
-/** Enters the approver's changes of values. Answers why one of them can't stand. */
+/** Enters the changes of the values that may be changed. Answers why one of them can't stand. */
 function edit(
   { doc, actor, at }: Turn,
-  node: DocumentNode,
+  editable: string[],
   vals: Record<string, string>,
   means: Record<string, Meant> = {},
 ) {
   const conditions = doc.nodes.flatMap(conditionsOf)
-  for (const field of editableAt(doc, node)) {
+  for (const field of editable) {
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
     // What its filer couldn't have entered would no longer meet the conditions of later nodes.
@@ -275,13 +285,31 @@ function withdraw(turn: Turn) {
 }
 
 function resubmit(turn: Turn, nodes?: FlowNode[]) {
-  const { doc, actor, at } = turn
+  const { doc, actor } = turn
   if (doc.byId !== actor.id) return '只能重新提交自己的单据'
   if (doc.st !== '已撤回') return '仅已撤回的单据可重新提交'
+  beginAgain(turn, nodes)
+  return note(turn, { kind: 'resubmission', node: '重新提交', op: '' })
+}
+
+/** Whoever has agreed did so to other values, so all are asked again. */
+function modify(turn: Turn, { vals, means, nodes }: Modification) {
+  const { doc, actor, at } = turn
+  if (doc.byId !== actor.id) return '只能修改自己提交的单据'
+  const refusal = modifyFault(doc, instantOf(at))
+  if (refusal) return refusal
+  beginAgain(turn, nodes)
+  const changes = doc.valsLog.length
+  const fault = edit(turn, modifiableIn(doc), vals, means)
+  if (fault) return fault
+  if (doc.valsLog.length === changes) return '内容没有变化'
+  return note(turn, { kind: 'resubmission', node: MODIFIED, op: '' })
+}
+
+function beginAgain({ doc, at }: Turn, nodes?: FlowNode[]) {
   Object.assign(doc, { st: '待审批', startedAt: at, endedAt: undefined })
   if (nodes) doc.nodes = withParallelLanes(structuredClone(nodes))
   doc.nodes.forEach(reset)
-  return note(turn, { kind: 'resubmission', node: '重新提交', op: '' })
 }
 
 /** Somebody decides in the place of who was asked. That person may still read what has become of it. */

@@ -3,6 +3,7 @@ import { claimFault } from '../../../api/approval/claims'
 import { nextCandidates } from '../../../api/approval/candidates'
 import {
   Batch,
+  Changes,
   type DecisionsApi,
   Handover,
   NewDecision,
@@ -22,12 +23,13 @@ import {
   stateOf,
   turnOf,
 } from '../../../api/approval/documents/record'
+import { modifyFault } from '../../../api/approval/documents/modifying'
 import { isPayout } from '../../../api/approval/flows'
 import { type Who, idsOf } from '../../../api/org/who'
 import { yuan } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor, audit } from '../../base/endpoints'
 import type { Hears } from '../../base/hears'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
@@ -140,6 +142,26 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
     },
   },
 
+  'POST /approval/modify': {
+    right: 'member',
+    body: Changes,
+    async run(change) {
+      const old = await seenDocument(change, change.body.no)
+      if (old.byId !== change.session.user) refuse('只能修改自己提交的单据')
+      refuseFor(modifyFault(old, Date.now()))
+      const vals = changedValues(old, change.body.vals)
+      const means = await meantIn(change, old.form ?? [], { vals })
+      const changed = { ...old, vals: { ...old.vals, ...vals }, means: { ...old.means, ...means } }
+      const nodes = await presentNodes(change, changed)
+      const doc = await carryOut(change, old, { do: 'modify', vals, means, nodes })
+      const { no, type, by } = doc
+      const title = `✎ ${type} 内容已修改，请重新审批`
+      await notify(change, idsOf(awaited(doc)), title, `单号 ${no} · 提交人 ${by}`, '审批', no)
+      await audit(change, '修改单据', `${type} ${no}`)
+      return doc
+    },
+  },
+
   'POST /approval/resubmit': {
     right: 'member',
     body: ByNumber,
@@ -194,7 +216,7 @@ const turnsOf = ({ sql, session }: InCompany, user: number) => sql<{ no: string 
   order by d.id`
 
 export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
-  const isTurn = action.do !== 'withdraw' && action.do !== 'resubmit'
+  const isTurn = !['withdraw', 'resubmit', 'modify'].includes(action.do)
   if (isTurn && !(await memberById(change, change.session.user))) refuse('你已办理离职，不能再审批')
   const after = act(before, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)

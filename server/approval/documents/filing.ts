@@ -156,7 +156,7 @@ async function repeatOnce(change: Acting, old: ApprovalDocument, no: string) {
   await markHandedOn(change, old.no)
 }
 
-/** The present nodes of a withdrawn document, whose flow may have been drawn anew since it was filed. */
+/** The present nodes of a document that enters its flow again, which may have been drawn anew since it was filed. */
 export async function presentNodes(change: Acting, old: ApprovalDocument) {
   const template = await templateOfDocument(change, old)
   return (await routeOf(change, old, template, await earlierPicks(change, old))).nodes

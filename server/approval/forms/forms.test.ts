@@ -210,6 +210,29 @@ describe('two administrators', () => {
     expect(data!.list).toMatchObject([{ type: '垫付', about: '¥1,200' }])
   })
 
+  test('who has filed a waiting document may change it as its template allows, and all are asked again', async () => {
+    const adv = { ...SETTINGS.adv, allowModify: true, modifyTimes: 1 }
+    await publish('借物', { settings: { ...SETTINGS, adv } })
+    const { no, step } = (await file('借物')).data
+    const decided = await post('decide', { no, step, ok: true, op: '' }, app.manager)
+    expect(decided.data.st).toBe('已通过')
+
+    const second = (await file('借物')).data
+    const change = (amount: string, token = app.staff, doc = second) =>
+      post('modify', { no: doc.no, vals: { 金额: amount } }, token)
+    expect((await change('60,000')).msg).toBe('金额请填数字')
+    expect((await change('60000', app.manager)).msg).toBe('只能修改自己提交的单据')
+    const changed = (await change('60000')).data
+    expect(changed).toMatchObject({ vals: { 金额: '60000' }, valsLog: [{ from: '100', to: '60000' }] })
+    expect(
+      (await post('decide', { no: second.no, step: second.step, ok: true, op: '' }, app.manager)).ok,
+    ).toBe(false)
+    const agreed = await post('decide', { no: second.no, step: changed.step, ok: true, op: '' }, app.manager)
+    expect(awaited(agreed.data)).toEqual([boss])
+    expect((await change('1')).msg).toContain('可修改次数')
+    expect((await change('1', app.staff, decided.data)).msg).toContain('当前状态不可修改')
+  })
+
   test('the message of a decision tells how long it took, where the template asks for that', async () => {
     for (const showDurCard of [true, false]) {
       const name = `会签${showDurCard}`

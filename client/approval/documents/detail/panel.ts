@@ -32,6 +32,7 @@ import { pushNotice } from '../../../messaging/notices/notices'
 import { apiPost } from '../../../shell/requests/rest'
 import { here, redraw, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
+import { corrections } from './corrections'
 import { loadDocument, me, outcome, toWaiting } from './document'
 import { decideLater } from './for-later'
 import { addSigner, transfer } from './hand-over'
@@ -40,7 +41,6 @@ import { signaturePad } from '../../../kit/signature'
 import { search } from '../../../kit/choices'
 import { face } from '../../../kit/face'
 import { isFound } from '../../../shell/words/demo-words'
-import { choicesOf, isChoice } from '../../../../api/approval/templates'
 
 interface People {
   all: Candidate[]
@@ -60,7 +60,8 @@ export function decisionPanel(
   const node = opened.nodes[place]!
   const following = node.pickNext ? followingOf(opened, place) : undefined
 
-  const values = corrections(opened, node)
+  const editable = editableAt(opened, node)
+  const values = corrections(opened, editable)
   const inputs = form({
     next: nextApprovers(opened, node, following, people),
     op: field.text('审批意见', {
@@ -138,7 +139,7 @@ export function decisionPanel(
     card(
       '审批操作',
       fieldStack(
-        values.view(),
+        editable.length ? [heading('✎ 本节点可修改字段（审批人权限）'), values.inputs.fields()] : nothing,
         following ? inputs.fields('next') : nothing,
         html`<div class="appr-said">${inputs.fields('op')}</div>`,
         buttons(
@@ -265,30 +266,4 @@ function openMention(people: Candidate[]): Promise<Candidate[]> {
       { closed: () => done(chosen) },
     )
   })
-}
-
-/** The values of a document that its approver may correct. */
-function corrections(doc: ApprovalDocument, node: DocumentNode) {
-  const labels = editableAt(doc, node)
-  const inputs = form(Object.fromEntries(labels.map((label, at) => [`value${at}`, inputFor(doc, label)])))
-  return {
-    view: () => (labels.length ? [heading('✎ 本节点可修改字段（审批人权限）'), inputs.fields()] : nothing),
-    changed() {
-      const typed = labels.map(
-        (label, at) => [label, [inputs.draft[`value${at}`] ?? ''].flat().join('、')] as const,
-      )
-      return Object.fromEntries(typed.filter(([label, value]) => value !== doc.vals[label]))
-    },
-  }
-}
-
-function inputFor({ form: fields, vals }: ApprovalDocument, label: string) {
-  const value = vals[label] ?? ''
-  const formField = fields?.find(({ l }) => l === label)
-  if (!formField || !isChoice(formField))
-    return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
-  const options = choicesOf(formField)
-  return formField.t === '多选'
-    ? field.many(label, options, { value: options.filter((option) => value.split('、').includes(option)) })
-    : field.select(label, options, { value: options.includes(value) ? value : undefined })
 }
