@@ -347,6 +347,7 @@ test.each([
       const back = { ...paper, kind: '入库', sku: made.sku, wh: 'WH-02', order }
       await post('/wms/doc/book', { ...back, qty: 20 })
       expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [5000, 0]])
+      await expect(post('/wms/doc/book', { ...back, qty: 400 })).rejects.toThrow('还有 40 盒没回来')
       await post('/wms/doc/book', { ...back, qty: 40 })
       // A colleague enters the same again.
       await expect(post('/wms/doc/book', { ...back, qty: 40 })).rejects.toThrow('没有单据')

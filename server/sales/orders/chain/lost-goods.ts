@@ -107,12 +107,17 @@ export const goodsOutside: Hears['handedOut'] = {
     return found
   },
 
-  async takeBack(change: Acting & Entering, no, { sku, unit, qty, wh, loc, by }) {
+  async takeBack(change: Acting & Entering, no, { sku, name, unit, qty, wh, loc, by }) {
     const out = (await lostOf(change, sku)).find((lost) => lost.no === no)
     if (!out) return undefined
     const { sql, session, entry } = change
-    const [paper] = await sql<Record<'cost' | 'qty', number>>`
-      select cost, qty from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
+    const undo = `outside ${no}`
+    const [paper] = await sql<Record<'cost' | 'qty' | 'back', number>>`
+      select cost, qty, (select coalesce(sum(qty), 0) from stock_docs
+          where company = ${session.company} and sku = ${sku} and undo = ${undo}) as back
+      from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
+    const outside = paper ? rest(paper.qty, paper.back) : qty
+    if (qty > outside) refuse(`${no} 出库的 ${name} 还有 ${outside} ${unit}没回来，回库的不能更多`)
     const paid = paper && round((paper.cost / paper.qty) * qty)
     const date = dayOf(change)
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
@@ -122,7 +127,7 @@ export const goodsOutside: Hears['handedOut'] = {
       rel: `${no} ${out.rel}`,
       date,
       place: entry?.paper,
-      undo: `outside ${no}`,
+      undo,
       back: no,
     })
     await regain(change, no, date, { sku, qty, unit })
