@@ -1,5 +1,6 @@
 /** A screen that no way leads to works, and passes every other test, but nobody sees it. */
 import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SCREEN_NAMES } from '../scripts/screen-names.mjs'
 
@@ -39,4 +40,24 @@ test('no button leads to a screen without asking whether its user may open it', 
   const opened = sources.flatMap((text) => [...text.matchAll(OPENING)].map(([, screen]) => screen!))
   expect(opened.length).toBeGreaterThan(100)
   expect(opened.filter((screen) => withRight.includes(`'${screen}'`))).toEqual([])
+})
+
+/** The files whose values a file imports. */
+const importedBy = (file: string) =>
+  [...readFileSync(file, 'utf8').matchAll(/^(?:im|ex)port (?!type )(?:([^'";]*?) from )?'([^']+)'/gm)]
+    .filter(([, names]) => !names || /[{,]\s*(?!type |\})\w|^[\w*]/.test(names))
+    .map(([, , from]) => (from!.startsWith('.') ? `${join(dirname(file), from!)}.ts` : from!))
+
+test('the client imports no values from a file with schemas: it could not be built', () => {
+  const api = readdirSync('api', { recursive: true, encoding: 'utf8' }).map((file) => join('api', file))
+  const reached = new Set(
+    readdirSync('client', { recursive: true, encoding: 'utf8' })
+      .filter((file) => /(?<!\.test)\.ts$/.test(file) && !file.startsWith('testing'))
+      .flatMap((file) => importedBy(join('client', file)))
+      .filter((file) => api.includes(file)),
+  )
+  // A set also visits what is added meanwhile.
+  for (const file of reached) for (const next of importedBy(file)) if (api.includes(next)) reached.add(next)
+  expect(reached.size).toBeGreaterThan(50)
+  expect([...reached].filter((file) => importedBy(file).includes('@sinclair/typebox'))).toEqual([])
 })

@@ -1,7 +1,7 @@
 /** The register of fixed assets. */
 import { isEdit } from '../../../../api/edits'
+import { ASSET_CATEGORIES } from '../../../../api/finance/ledger/asset-categories'
 import {
-  ASSET_CATEGORIES,
   AssetFields,
   type AssetRecord,
   type AssetsApi,

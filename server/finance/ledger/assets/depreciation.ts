@@ -1,5 +1,6 @@
 /** What the fixed assets lose in value, and the voucher that charges it each month. */
-import { type Asset, ASSET_CATEGORIES, type AssetRecord } from '../../../../api/finance/ledger/assets'
+import { ASSET_CATEGORIES } from '../../../../api/finance/ledger/asset-categories'
+import type { Asset, AssetRecord } from '../../../../api/finance/ledger/assets'
 import { monthOfTerm, straightLine } from '../../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../../api/money'
