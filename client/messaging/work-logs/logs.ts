@@ -4,52 +4,43 @@ import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { firstLetters } from '../../../api/texts'
 import { shortDay } from '../../../api/times'
-import { actionBar, adding, button, card, toast } from '../../kit/page'
+import { actionBar, adding, button, card } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { myName, myUser, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
+import { reachHere } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, drawPage, newest, redraw, show } from '../../shell/routing/routing'
+import { drawPage, redraw, show } from '../../shell/routing/routing'
 import { WORK_LOG_FIELDS } from './template'
-
-const SPAN = 50
 
 let openTab = ''
 
 const toList = (): Promise<void> => show('vWorklog')
 
 export async function vWorklog() {
-  const view = chosenHere({ most: SPAN })
-  const load = () => apiGet(`/worklog/list?tab=${openTab}&most=${view.most}`)
-  const [first] = await ready([WORK_LOG_FIELDS], load())
-
-  async function older() {
-    view.most += SPAN
-    const reply = await newest('work logs', load())
-    return reply.ok ? draw(reply.data) : toast(reply.msg || '加载失败', false)
-  }
-
-  function draw({ logs, all, mine, team }: typeof first) {
-    const tabs: [string, string][] = [
-      ['', `我的日志 (${mine})`],
-      ['team', `本部门日志 (${team})`],
-    ]
-    if (may({ role: 'manager', module: 'chat', edit: true })) tabs.push(['template', '⚙️ 模板设置'])
-    drawPage(
-      {
-        title: '📝 工作日志',
-        sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
-      },
-      adding('+ 写今日日志', () => show('vWorklogEdit')),
-      chips(tabs, openTab, (tab) => (tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()))),
-      rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
-      logs.length < (openTab ? team : mine) ? button('更早的日志', older) : nothing,
-    )
-  }
-  draw(first)
+  const span = reachHere(50)
+  const [{ logs, all, mine, team }] = await ready(
+    [WORK_LOG_FIELDS],
+    apiGet(`/worklog/list?tab=${openTab}&most=${span.newest}`),
+  )
+  const tabs: [string, string][] = [
+    ['', `我的日志 (${mine})`],
+    ['team', `本部门日志 (${team})`],
+  ]
+  if (may({ role: 'manager', module: 'chat', edit: true })) tabs.push(['template', '⚙️ 模板设置'])
+  drawPage(
+    {
+      title: '📝 工作日志',
+      sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
+    },
+    adding('+ 写今日日志', () => show('vWorklogEdit')),
+    chips(tabs, openTab, (tab) => (tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()))),
+    rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
+    span.more('更早的日志', logs.length < (openTab ? team : mine)),
+  )
 }
 
 function logRow({ id, name, dept, date, values }: WorkLog) {
