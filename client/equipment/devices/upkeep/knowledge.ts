@@ -90,7 +90,7 @@ async function editEntry({ id, cat, fault, cause, solution }: Entry) {
   for (const [name, label] of ASKED) {
     const answer = await askText(label, now[name])
     if (answer === null) return
-    now[name] = answer.trim()
+    now[name] = answer.trim() || now[name]
   }
   await act(apiPost('/device/knowledge/save', { id, ...editOf<typeof now>(before, now) }))
 }
