@@ -45,8 +45,6 @@ export interface Shipment extends OfCustomer {
   served?: { line: number; qty: number; unmade: number }
   /** The receivable by which its order was billed for it; 0 where that cost nothing. */
   bill?: number
-  /** With an order: what it is worth beyond what was ordered, and so is billed by itself. */
-  extra?: number
   /** How much of it each receivable that somebody has typed is for, by its id. */
   billed?: Partial<Record<number, number>>
   /** What a receivable was lowered by for what came back of it, on which day, and which. */

@@ -181,10 +181,12 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
     items[at] = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
     const unmade = rest(items[at].produced_qty, line.produced_qty)
     const beyond = Math.min(qty, leftAfter(delivered_qty, line.qty))
-    const extra = round(beyond * line.price) || undefined
-    return { served: { line: at, qty, unmade }, share, worth: worthOf(line, qty), beyond, extra }
+    return { served: { line: at, qty, unmade }, share, worth: worthOf(line, qty), beyond }
   })
-  if (parts.length) await storeOrder(change, withProduced(order, items))
+  // An order that was closed early has billed only what had left by then.
+  const isOwed = items.some((line) => exceeds(Math.min(line.qty, line.delivered_qty), billedOf(order, line)))
+  if (!open && isOwed) await reopen(change, { ...order, items })
+  else if (parts.length) await storeOrder(change, withProduced(order, items))
   return parts
 }
 

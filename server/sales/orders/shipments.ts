@@ -151,18 +151,17 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const isShared = parts.length > 1
   // Each line that gets some has its part of the goods and of their price.
   const goods = isShared
-    ? parts.map(({ served, share, worth: part, extra }) => {
+    ? parts.map(({ served, share, worth: part }) => {
         const qtyN = round(qty * share, 6)
         return {
           qtyN,
           qty: `${qtyN} ${unit}`,
           amount: round(amount * (worth ? part / worth : share)),
           served,
-          extra,
           paper,
         }
       })
-    : [{ amount: round(amount), served: parts[0]?.served, extra: parts[0]?.extra }]
+    : [{ amount: round(amount), served: parts[0]?.served }]
   const own: Shipment[] = []
   for (const each of goods) own.push(await addShipment(change, { ...shipment, ...each }))
   const { no } = own[0]!

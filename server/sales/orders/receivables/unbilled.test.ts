@@ -92,3 +92,38 @@ test('what was billed before receivables said for which goods they are waits no 
     [three, [150]],
   ])
 })
+
+test('goods that leave for an order after its early end are billed with it, and only what is beyond it by itself', async () => {
+  const { post, get, stocked, customer } = await openBooks(app, 7898)
+  const sku = await stocked('钢板', 20)
+  const party = await customer('远帆机械')
+  const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 10, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const ship = async (qtyN: number) => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 张`, amount: qtyN * 10 }
+    const sent = { party, order, ...goods, carrier: '', st: '已发货', confirmed: true }
+    return (await post('/sales/shipment/save', sent)).no as string
+  }
+  const waiting = async () => [
+    (await get(`/so/detail?id=${order_id}`)).unbilled,
+    (await get('/fin/unbilled')).map(({ amount }: any) => amount),
+  ]
+  await ship(4)
+  await post('/so/deliver', { order_id, goods: [], close: true, confirmed: true })
+  await ship(3)
+  expect(await waiting()).toEqual([30, []])
+  const last = await ship(5)
+  expect(await waiting()).toEqual([60, [20]])
+  await post('/wms/doc/book', {
+    kind: '入库',
+    sku,
+    wh: 'WH-02',
+    loc: '',
+    rel: '',
+    by: '',
+    order: last,
+    qty: 2,
+  })
+  expect(await waiting()).toEqual([60, []])
+})

@@ -4,6 +4,7 @@ import { groupBy } from '../../../../api/groups'
 import { round, sum, toYuan, yuan } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { Unbilled } from '../../../../api/sales/orders/desk'
+import { leftAfter } from '../../../../api/sales/orders/rules'
 import { refuse } from '../../../base/endpoints'
 import { sortedOut } from '../../../base/list-memory'
 import type { Acting, InCompany } from '../../../base/lists'
@@ -13,17 +14,37 @@ import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { namesOfCustomers } from '../../customers/parties'
-import { SHIPMENTS } from '../records'
+import { CHAIN_ORDERS, SHIPMENTS } from '../records'
 import type { Bill } from './bill-rows'
 
-const sent = SHIPMENTS.derived(({ order, qtyN, amount, bill, billed, ...shipment }) => {
-  const { no, party = '', cus, item, sku = '', qty, at, extra = 0, back = 0, unbilledBack = 0 } = shipment
-  // What came back needn't be paid, and an order bills its own.
-  const [worth, gone] = [order ? extra : amount, order && bill !== undefined ? unbilledBack : back]
-  const owed = gone && qtyN ? rest(worth, (amount * gone) / qtyN) : worth
-  const part = order ? `${qty}，超出订单的部分` : qty
-  return { no, party, cus, item, sku, qty: part, at, owed, billed: { [bill ?? 0]: 0, ...billed } }
+const sent = SHIPMENTS.derived(({ no, party = '', cus, item, sku = '', qty, at, ...shipment }) => {
+  const { order, served, amount, qtyN, back = 0, bill, billed } = shipment
+  // What came back needn't be paid.
+  const worth = back && qtyN ? rest(amount, (amount * back) / qtyN) : amount
+  return { no, party, cus, item, sku, qty, at, order, served, worth, billed: { [bill ?? 0]: 0, ...billed } }
 })
+
+/** How much has left for each line beyond what was ordered: that is billed by itself. */
+const beyond = CHAIN_ORDERS.derived(({ order_no, items }) => {
+  const over = items.map(({ qty, delivered_qty }) => leftAfter(delivered_qty, qty))
+  return over.some(Boolean) ? ([order_no, { items, over }] as const) : undefined
+})
+
+/** The shipments with what of them isn't billed by their order: the last ones were beyond it. */
+async function sentBeside(reading: InCompany) {
+  const orders = new Map(
+    (await beyond(reading)).map(([no, { items, over }]) => [no, { items, over: [...over] }]),
+  )
+  const found = (await sent(reading)).toReversed().map(({ order, served, worth, ...goods }) => {
+    if (!order) return { ...goods, owed: worth }
+    const { items, over } = orders.get(order) ?? {}
+    const part = served && over ? Math.min(served.qty, over[served.line]!) : 0
+    if (part) over![served!.line]! -= part
+    const owed = part && round(part * items![served!.line]!.price)
+    return { ...goods, qty: `${goods.qty}，超出订单的部分`, owed }
+  })
+  return found.toReversed()
+}
 
 const onBill = sortedOut(({ billed }: Awaited<ReturnType<typeof sent>>[0]) => Object.keys(billed))
 
@@ -38,7 +59,7 @@ export const sentFor = async (reading: InCompany, { id }: Pick<Bill, 'id'>) =>
 export async function unbilledGoods(reading: InCompany, but = 0): Promise<Unbilled[]> {
   const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const names = await namesOfCustomers(reading)
-  const open = (await sent(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
+  const open = (await sentBeside(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
     const { [but]: own, ...others } = billed
     const amount = round(owed - sum(Object.values(others), (part = 0) => part))
     const isOpen = own || (amount > 0 && goods.at >= since)
