@@ -1,4 +1,13 @@
-/** What customers owe, bill by bill. Every change also moves the totals on the customer's record. */
+/**
+ * Who owes what. A customer owes the bills of this table, and each is one of three kinds:
+ * - a delivery's own, which is raised and booked as the goods leave: nobody has typed it;
+ * - a stage that somebody has typed for an order, such as its deposit. Deliveries book it, and what leaves first is for the stage that is
+ *   due first. So much as is `unsold` is for goods that are still to leave;
+ * - what somebody has typed beside the orders, and an accountant books: its `unsold` is null.
+ *
+ * What customers pay stands in `PAYMENTS`. Each payment says how much of it which bill has taken, and the rest is an advance (`settling.ts`).
+ * Whatever changes a bill goes through `changeBill`, so that the payments and the totals on the customer's record follow.
+ */
 import { roundedYuan, toYuan } from '../../../../api/money'
 import type { Receivable } from '../../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../../api/sales/orders/rules'

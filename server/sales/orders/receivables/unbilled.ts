@@ -24,24 +24,25 @@ const sent = SHIPMENTS.derived(({ no, party = '', cus, item, sku = '', qty, at, 
   return { no, party, cus, item, sku, qty, at, order, served, worth, billed: { [bill ?? 0]: 0, ...billed } }
 })
 
-/** How much has left for each line beyond what was ordered: that is billed by itself. */
+/** How much has left for an order's lines beyond what was ordered: that is billed by itself. */
 const beyond = CHAIN_ORDERS.derived(({ order_no, items }) => {
-  const over = items.map(({ qty, delivered_qty }) => leftAfter(delivered_qty, qty))
-  return over.some(Boolean) ? ([order_no, { items, over }] as const) : undefined
+  const lines = items.flatMap(({ qty, delivered_qty, price }, line) => {
+    const over = leftAfter(delivered_qty, qty)
+    return over ? [[`${order_no} ${line}`, { over, price }] as const] : []
+  })
+  return lines.length ? lines : undefined
 })
 
 /** The shipments with what of them isn't billed by their order: the last ones were beyond it. */
 async function sentBeside(reading: InCompany) {
-  const orders = new Map(
-    (await beyond(reading)).map(([no, { items, over }]) => [no, { items, over: [...over] }]),
-  )
+  const left = new Map<string, { over: number; price: number }>((await beyond(reading)).flat())
   const found = (await sent(reading)).toReversed().map(({ order, served, worth, ...goods }) => {
     if (!order) return { ...goods, owed: worth }
-    const { items, over } = orders.get(order) ?? {}
-    const part = served && over ? Math.min(served.qty, over[served.line]!) : 0
-    if (part) over![served!.line]! -= part
-    const owed = part && round(part * items![served!.line]!.price)
-    return { ...goods, qty: `${goods.qty}，超出订单的部分`, owed }
+    const line = `${order} ${served?.line}`
+    const { over = 0, price = 0 } = left.get(line) ?? {}
+    const part = Math.min(served?.qty ?? 0, over)
+    if (part) left.set(line, { over: over - part, price })
+    return { ...goods, qty: `${goods.qty}，超出订单的部分`, owed: round(part * price) }
   })
   return found.toReversed()
 }
