@@ -47,6 +47,8 @@ export interface OrderLine {
   refunded?: number
   /** How many of `qty` replace goods that came back. The customer has paid for those already. */
   replaced?: number
+  /** How many had been delivered before the first of those left: they go before what is still to be paid. */
+  paidFirst?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
   /**

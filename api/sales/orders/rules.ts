@@ -123,9 +123,15 @@ export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =
 /** What the customer hasn't got yet. */
 export const unsentOf = ({ qty, delivered_qty }: OrderLine) => leftAfter(qty, delivered_qty)
 
+/** How many of those that replace goods which came back have left. */
+export const replacementsSent = ({ delivered_qty, replaced = 0, paidFirst = delivered_qty }: OrderLine) =>
+  Math.min(replaced, Math.max(0, round(delivered_qty - paidFirst, 6)))
+
 /** What the delivered part of an order's line is worth. What replaces goods that came back is paid for already. */
 export const deliveredWorth = (line: OrderLine) =>
-  unsentOf(line) ? Math.min(line.amount, round(line.delivered_qty * line.price)) : line.amount
+  unsentOf(line)
+    ? Math.min(line.amount, round((line.delivered_qty - replacementsSent(line)) * line.price))
+    : line.amount
 
 /** What so much more of a line is worth, as its bill says to the cent: nothing for what replaces goods that came back. */
 export const worthOf = (line: OrderLine, qty: number) =>

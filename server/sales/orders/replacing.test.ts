@@ -138,3 +138,19 @@ test('what was to replace other goods is owed to the customer again where the or
   expect(await line()).toMatchObject({ qty: 1050, delivered_qty: 1050, replaced: 50, amount: 10_000 })
   expect((await get('/ar/list')).list).toMatchObject([{ amount: 10_000 }])
 })
+
+test('what replaces other goods leaves without a bill, also before the rest of its order', async () => {
+  const { get, make, deliver, replace, order, paper, sent } = await openPottery(7970)
+  await make(1000)
+  await deliver({ goods: [600] })
+  await paper('入库', 50, await sent())
+  await replace()
+  const billed = async () => (await get('/ar/list')).sum.total
+  await deliver({ goods: [50] })
+  expect(await billed()).toBe(6000)
+  await deliver({ goods: [10] })
+  expect(await billed()).toBe(6100)
+  // They have left by then, so an early end owes the customer none.
+  await deliver({ goods: [], close: true, confirmed: true })
+  expect([await billed(), await order()]).toMatchObject([6100, { status: 3, amount: 6100, back: [] }])
+})

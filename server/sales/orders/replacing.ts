@@ -7,7 +7,8 @@ import {
   type ChainOrdersApi,
   type OrderLine,
 } from '../../../api/sales/orders/chain'
-import { unsentOf } from '../../../api/sales/orders/rules'
+import { rest } from '../../../api/purchasing/amounts'
+import { replacementsSent, unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -39,7 +40,9 @@ export const replacing: Endpoints<Pick<ChainOrdersApi, 'POST /so/replace'>> = {
 
 /** The lines of an order that ends early. What was to replace other goods, and hasn't left, is the customer's money again. */
 export async function endReplacing(change: Acting, order: ChainOrder, items: OrderLine[]) {
-  const missing = items.map((line) => Math.min(unsentOf(line), line.replaced ?? 0))
+  const missing = items.map((line) => {
+    return Math.min(unsentOf(line), rest(line.replaced ?? 0, replacementsSent(line)))
+  })
   if (!missing.some(Boolean)) return items
   await tell(change, order, missing, '↩ 客户退货不再补发，请核对应收和发票')
   return replaced(
@@ -57,6 +60,7 @@ const replaced = (items: readonly OrderLine[], more: readonly number[]) =>
       ...line,
       qty: round(line.qty + qty, 6),
       replaced: round((line.replaced ?? 0) + qty, 6) || undefined,
+      paidFirst: round(line.delivered_qty - replacementsSent(line), 6),
       returned_qty: round((line.returned_qty ?? 0) - qty, 6) || undefined,
     }
   })

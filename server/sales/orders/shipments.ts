@@ -112,7 +112,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const label = `${cus} ${name} ${qty}${amount ? ` ${roundedYuan(amount)}` : ''}`
       if (!isChained) await notifyThoseWho(change, BOOKKEEPING, '📦 已发货，请登记应收', label, '应收', party)
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
-      const order_id = isChained && SO_STATES[chained.status].open ? chained.id : undefined
+      const now = isChained && (await chainOrderOf(change, order))
+      const order_id = now && SO_STATES[now.status].open ? now.id : undefined
       return { no, name, unit, wh, left: left.qty, order_id, billers, beyond: beyond || undefined }
     },
   },
