@@ -60,6 +60,8 @@ export interface TemplateRules {
   allowModify: boolean
   modifyDays: number
   modifyTimes: number
+  /** The filer may name the approvers who were left to them after filing, too. */
+  pickAfter: boolean
   /** Who has agreed once isn't asked again. */
   dedupSelf: boolean
   /** Who has agreed at the node before isn't asked again. */

@@ -46,6 +46,14 @@ export type TakeOver = Static<typeof TakeOver>
 export const Changes = Type.Object({ no, vals })
 export type Changes = Static<typeof Changes>
 
+/** `node` is its position in the document, and `users` holds user ids. */
+export const Designation = Type.Object({
+  no,
+  node: Type.Integer({ minimum: 0, title: '节点' }),
+  users: Type.Array(Type.Integer(), { minItems: 1, maxItems: 50, title: '审批人' }),
+})
+export type Designation = Static<typeof Designation>
+
 export interface DecisionsApi {
   'POST /approval/decide': { body: NewDecision; data: ApprovalDocument }
   /** Who has paid a claim too little pays what is left of it. */
@@ -61,6 +69,8 @@ export interface DecisionsApi {
   'POST /approval/withdraw': { body: ByNumber; data: null }
   /** The filer changes a waiting document, which enters its flow again. */
   'POST /approval/modify': { body: Changes; data: ApprovalDocument }
+  /** The filer names the approvers of a node that was left to them. */
+  'POST /approval/pick': { body: Designation; data: ApprovalDocument }
   /** A withdrawn document enters its flow again. A rejected one stays, and a new one with its contents is filed. */
   'POST /approval/resubmit': { body: ByNumber; data: ApprovalDocument }
 }

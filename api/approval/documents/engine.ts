@@ -18,6 +18,7 @@ import {
   followingOf,
   hiddenAt,
   hasOwnScreen,
+  isLeftToFiler,
   type LogEntry,
   mayAddSigner,
   type PayProof,
@@ -53,6 +54,7 @@ export type Action =
   /** `nodes` are those of the flow as it is drawn by now. */
   | { do: 'resubmit'; nodes?: FlowNode[] }
   | Modification
+  | { do: 'pick'; node: number; to: Who[] }
 
 /** The next state, or the reason why the action isn't possible. */
 export function act(before: StoredDocument, actor: Who, action: Action, at: string): StoredDocument | string {
@@ -127,6 +129,7 @@ function apply(turn: Turn, action: Action): string | undefined {
   if (action.do === 'withdraw') return withdraw(turn)
   if (action.do === 'resubmit') return resubmit(turn, action.nodes)
   if (action.do === 'modify') return modify(turn, action)
+  if (action.do === 'pick') return pick(turn, action.node, action.to)
   const place = turnOf(turn.doc, turn.actor.id)
   if (place < 0) return notYourTurn(turn.doc)
   if (action.do === 'decide') return decide(turn, place, action)
@@ -174,9 +177,23 @@ function decide(turn: Turn, place: number, decision: Decision) {
 function designate(turn: Turn, place: number, next: Who[]) {
   const following = followingOf(turn.doc, place)
   if (!following) return
-  following.users = next
-  if (following.mode === '单人' && next.length > 1) following.mode = '多人会签'
+  nameApprovers(following, next)
   note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
+}
+
+function nameApprovers(node: DocumentNode, people: Who[]) {
+  node.users = people
+  if (node.mode === '单人' && people.length > 1) node.mode = '多人会签'
+}
+
+/** The filer names who decides at a node that was left to them. */
+function pick(turn: Turn, place: number, people: Who[]) {
+  const { doc, actor } = turn
+  const node = doc.nodes[place]
+  if (doc.byId !== actor.id || !node || !isLeftToFiler(doc, node)) return '该节点的审批人不能再指定'
+  nameApprovers(node, people)
+  node.standIns = []
+  return note(turn, { kind: 'designation', node: '指定审批人', op: `${node.name}：${namesOf(people)}` })
 }
 
 /** Enters the changes of the values that may be changed. Answers why one of them can't stand. */

@@ -186,6 +186,15 @@ export function turnOf({ st, nodes }: Running, user: number) {
 
 export const isMyTurn = (doc: Running, user: number) => turnOf(doc, user) >= 0
 
+/** Whether the filer may still name who decides at this node: they chose nobody for it, so the owner stands in. */
+export const isLeftToFiler = ({ st, rules }: Pick<ApprovalDocument, 'st' | 'rules'>, node: DocumentNode) =>
+  rules.pickAfter === true &&
+  stateOf(st).waits === true &&
+  node.atype === 'pick' &&
+  (!node.state || node.state === 'open') &&
+  !node.agreed?.length &&
+  node.users.every(({ id }) => node.standIns?.includes(id))
+
 /** The state of a node, as a list of the document's nodes shows it. */
 export function nodeStatus({ st }: Pick<ApprovalDocument, 'st'>, { state }: DocumentNode) {
   if (state === 'open') return stateOf(st).waits ? '处理中' : st

@@ -7,6 +7,7 @@ import {
   type DecisionsApi,
   Handover,
   NewDecision,
+  Designation,
   TakeOver,
 } from '../../../api/approval/documents/decisions'
 import {
@@ -162,6 +163,22 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
     },
   },
 
+  'POST /approval/pick': {
+    right: 'member',
+    body: Designation,
+    async run(change) {
+      const { no, node, users } = change.body
+      const { id } = await ownerOf(change)
+      if (users.includes(change.session.user) && change.session.user !== id) refuse('不能选自己作为审批人')
+      const to = (await activeMembers(change)).filter((each) => users.includes(each.id)).map(whoOf)
+      if (to.length < new Set(users).size) refuse('所选的人已不是本企业的在职成员，请重新选择')
+      const doc = await carryOut(change, await seenDocument(change, no), { do: 'pick', node, to })
+      const title = `📌 您被指定为「${doc.type}」的审批人`
+      await notify(change, idsOf(to), title, `单号 ${no} · 提交人 ${doc.by}`, '审批', no)
+      return doc
+    },
+  },
+
   'POST /approval/resubmit': {
     right: 'member',
     body: ByNumber,
@@ -216,7 +233,7 @@ const turnsOf = ({ sql, session }: InCompany, user: number) => sql<{ no: string 
   order by d.id`
 
 export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
-  const isTurn = !['withdraw', 'resubmit', 'modify'].includes(action.do)
+  const isTurn = ['decide', 'transfer', 'addSigner'].includes(action.do)
   if (isTurn && !(await memberById(change, change.session.user))) refuse('你已办理离职，不能再审批')
   const after = act(before, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)

@@ -173,7 +173,8 @@ async function templateOfDocument(reading: Acting, { template, type }: ApprovalD
 async function earlierPicks(reading: Acting, { type, nodes, byId }: ApprovalDocument) {
   return (flowOf(await FLOWS.all(reading), type)?.nodes ?? []).map(({ name }, node) => {
     const chosen = nodes.find((each) => each.atype === 'pick' && each.name === name)
-    return { node, users: idsOf(chosen?.users ?? []).filter((id) => id !== byId) }
+    const isChosen = (id: number) => id !== byId && !chosen?.standIns?.includes(id)
+    return { node, users: idsOf(chosen?.users ?? []).filter(isChosen) }
   })
 }
 

@@ -233,6 +233,19 @@ describe('two administrators', () => {
     expect((await change('1', app.staff, decided.data)).msg).toContain('当前状态不可修改')
   })
 
+  test('who has chosen no approver may do so after filing, where the template allows that', async () => {
+    const nodes = [nodeOf('自选', boss!, { atype: 'pick' })]
+    await publish('会务', { nodes, settings: { ...SETTINGS, adv: { ...SETTINGS.adv, pickAfter: true } } })
+    const doc = (await file('会务')).data
+    expect(awaited(doc)).toEqual([boss])
+    const pick = (who: { id: number }, token = app.staff) =>
+      post('pick', { no: doc.no, node: 0, users: [who.id] }, token)
+    expect((await pick(worker!)).msg).toContain('不能选自己')
+    expect((await pick(supervisor!, app.admin)).msg).toContain('不能再指定')
+    expect(awaited((await pick(supervisor!)).data)).toEqual([supervisor])
+    expect((await pick(boss!)).msg).toContain('不能再指定')
+  })
+
   test('the message of a decision tells how long it took, where the template asks for that', async () => {
     for (const showDurCard of [true, false]) {
       const name = `会签${showDurCard}`

@@ -18,6 +18,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { attachmentList } from '../attachments/attachments'
 import { takeOverButtons } from '../detail/hand-over'
 import { modifyButton } from '../detail/modifying'
+import { pickButtons } from '../detail/picking'
 import { resubmitButton } from '../detail/resubmit'
 import { changeNotes, loadDocument, me, nodeLines, toItsList } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
@@ -62,6 +63,7 @@ export async function vDocTrace(no?: string) {
     card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
     stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
     takeOverButtons(doc),
+    pickButtons(doc),
     modifyButton(doc),
     resubmitButton(doc),
   )
