@@ -274,7 +274,8 @@ function timeTaken({ rules, log }: ApprovalDocument) {
 }
 
 function changedValues({ vals }: ApprovalDocument, given: Record<string, string> = {}) {
-  return Object.fromEntries(Object.entries(given).filter(([label, value]) => value.trim() !== vals[label]))
+  const isChanged = ([label, value]: [string, string]) => value.trim() && value.trim() !== vals[label]
+  return Object.fromEntries(Object.entries(given).filter(isChanged))
 }
 
 async function tellRejection(change: Acting, doc: ApprovalDocument) {

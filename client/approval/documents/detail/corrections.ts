@@ -1,6 +1,6 @@
 /** Inputs for the values of a filed document, for its approvers and its filer. */
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { choicesOf, isChoice } from '../../../../api/approval/templates'
+import { choicesOf, EMPTY, isChoice } from '../../../../api/approval/templates'
 import { field, form } from '../../../kit/form'
 
 export function corrections(doc: ApprovalDocument, labels: string[]) {
@@ -17,8 +17,9 @@ export function corrections(doc: ApprovalDocument, labels: string[]) {
 }
 
 function inputFor({ form: fields, vals }: ApprovalDocument, label: string) {
-  const value = vals[label] ?? ''
+  const value = vals[label] === EMPTY ? '' : (vals[label] ?? '')
   const formField = fields?.find(({ l }) => l === label)
+  if (formField?.t === '日期') return field.date(label, { value })
   if (!formField || !isChoice(formField))
     return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
   const options = choicesOf(formField)
