@@ -79,6 +79,9 @@ export function templateOf<Each extends Pick<Template, 'name'>>(templates: reado
   )
 }
 
+/** The field that tells how urgent a document is. Its approvers read that among their to-dos. */
+export const URGENCY = '优先级'
+
 /** Stands among a permission group's members for all who may design. */
 export const ALL_DESIGNERS = '所有审批管理员'
 

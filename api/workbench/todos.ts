@@ -32,7 +32,7 @@ export interface TodoItems {
   payable: { no: string; sup: string; amt: number }
   /** What customers owe past the agreed day; `party` is the customer's id. */
   overdue: { id: number; party: string; no: string; customer: string; amt: number; due: string }
-  appr: { type: string; by: string; no: string; dept?: string; date?: string }
+  appr: { type: string; by: string; no: string; urgency?: string; dept?: string; date?: string }
   alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
   camera: { id: number; name: string }

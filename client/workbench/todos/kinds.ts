@@ -120,7 +120,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   appr: {
     colour: 'amber',
     open: (item) => (item ? show('vTodoDetail', item.no) : show('vApprovalCenter')),
-    text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
+    text: ({ type = '', by = '', no, urgency, dept, date }) => [`${type} · ${by}`, urgency, no, dept, date],
   },
   camera: {
     colour: 'red',

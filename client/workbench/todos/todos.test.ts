@@ -71,7 +71,12 @@ test.each([
     '数量 5,000 本 · 交期 12-30 · 待开工',
   ],
   ['wo', { no: 'WO-1', name: '画册', qty: 5, unit: '本' }, 'WO-1 · 画册', '数量 5 本 · 已派工'],
-  ['appr', { type: '请假', by: '李工', no: 'L-1', date: '12-24' }, '请假 · 李工', 'L-1 · 12-24'],
+  [
+    'appr',
+    { type: '请假', by: '李工', no: 'L-1', urgency: '加急', date: '12-24' },
+    '请假 · 李工',
+    '加急 · L-1 · 12-24',
+  ],
   ['join', { id: 1, name: '钱新', dept: '印刷车间', date: '12-24 08:00' }, '钱新', '印刷车间 · 12-24 08:00'],
   ['later', { id: 1, name: '别的事' }, '别的事', ''],
 ] as const)('a waiting item of the kind %s says %o', (type, item, main, sub) => {

@@ -18,6 +18,7 @@ import {
   turnOf,
   stateOf,
 } from '../../../api/approval/documents/record'
+import { EMPTY, URGENCY } from '../../../api/approval/templates'
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { dayText, shortDay } from '../../../api/times'
@@ -210,13 +211,16 @@ export const waitingDocuments: Waiting<'appr'> = {
   sub: '到审批中心处理',
   right: 'member',
   async find({ sql, session: { company, user } }, most) {
-    const rows = await sql<TodoItems['appr'] & { since: number; count: number }>`
-      select d.type, d.by_name as "by", d.no, d.dept, d.started_at as since, (select count(*) from approval_parts
+    const rows = await sql<TodoItems['appr'] & { since: number; vals: string; count: number }>`
+      select d.type, d.by_name as "by", d.no, d.dept, d.started_at as since, c.vals, (select count(*) from approval_parts
         where company = ${company} and user_id = ${user} and part = 'turn') as count
       from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+      join approval_contents c on c.company = p.company and c.doc = p.doc
       where p.company = ${company} and p.user_id = ${user} and p.part = 'turn' order by p.doc limit ${most}`
-    return counted(rows, ({ type, by, no, dept, since }) => {
-      return { type, by, no, dept, date: shortDay(dayText(0, since)) }
+    return counted(rows, ({ type, by, no, dept, since, vals }) => {
+      const urgency = JSON.parse(vals)[URGENCY]
+      const isUrgent = urgency && ![EMPTY, '普通'].includes(urgency)
+      return { type, by, no, dept, date: shortDay(dayText(0, since)), ...(isUrgent && { urgency }) }
     })
   },
 }

@@ -246,6 +246,15 @@ describe('two administrators', () => {
     expect((await pick(boss!)).msg).toContain('不能再指定')
   })
 
+  test('a form that asks how urgent it is tells its approvers so among their to-dos', async () => {
+    await publish('抢修', { settings: { ...SETTINGS, adv: { ...SETTINGS.adv, prioTodo: true } } })
+    const { id } = await templateNamed('抢修')
+    const { no } = (await post('docs', { template: id, vals: { 金额: '1', 优先级: '特急' } }, app.staff)).data
+    const { groups } = (await app.call('GET /todo/board', { token: app.manager })).data!
+    const { items } = groups.find(({ type }) => type === 'appr')!
+    expect(items).toContainEqual(expect.objectContaining({ no, urgency: '特急' }))
+  })
+
   test('the message of a decision tells how long it took, where the template asks for that', async () => {
     for (const showDurCard of [true, false]) {
       const name = `会签${showDurCard}`

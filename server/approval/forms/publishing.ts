@@ -1,6 +1,6 @@
 /** Templates that arrive whole, with their flows: from the free designer, and from a file. */
-import type { Condition, Flow, Template } from '../../../api/approval/model'
-import { claimFormFault } from '../../../api/approval/templates'
+import type { Condition, Field, Flow, Template } from '../../../api/approval/model'
+import { claimFormFault, URGENCY } from '../../../api/approval/templates'
 import { flowOf } from '../../../api/approval/flows'
 import { type Who, idsOf } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
@@ -30,8 +30,9 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       await guardFlow(change)
       const { nodes, limit, settings, templateRev, flowRev } = change.body
       const name = checkedName(change.body.name, '单据名称')
-      const fields = checkedFields(change.body.fields)
-      if (!fields.length) refuse('请至少添加 1 个字段')
+      const drawn = checkedFields(change.body.fields)
+      if (!drawn.length) refuse('请至少添加 1 个字段')
+      const fields = settings.adv.prioTodo ? withUrgency(drawn) : drawn
       const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
@@ -136,6 +137,12 @@ async function whoIsInformed(reading: InCompany, flow: Flow | undefined) {
   const present = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
   return { readers: present(flow?.readers), ccs: present(flow?.ccs) }
 }
+
+/** The form asks how urgent a document is, unless the designer has drawn such a field. */
+const withUrgency = (fields: Field[]): Field[] =>
+  fields.some(({ l }) => l === URGENCY)
+    ? fields
+    : [...fields, { l: URGENCY, t: '下拉', req: false, opt: '普通/加急/特急' }]
 
 /** The designer's settings, and what filing and the engine go by. */
 async function inForce(reading: InCompany, settings: TemplateSettings) {
