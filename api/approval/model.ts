@@ -62,6 +62,8 @@ export interface TemplateRules {
   modifyTimes: number
   /** The filer may name the approvers who were left to them after filing, too. */
   pickAfter: boolean
+  /** The filer may send what it says to a chat. */
+  sendChat: boolean
   /** Who has agreed once isn't asked again. */
   dedupSelf: boolean
   /** Who has agreed at the node before isn't asked again. */

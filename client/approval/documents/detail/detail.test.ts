@@ -185,6 +185,22 @@ test('a document’s page shows what its template asks for', async () => {
   expect(shown()).toMatch(/^.*报价审批·¥60,000.*提交部门销售部.*08:30·耗时3.5h/)
 })
 
+test('a filer sends what their document says to a colleague, where its template allows that', async () => {
+  enter({ user: 5 })
+  const members = [{ id: 2, name: '陈国梁', pos: '' }]
+  const sent = answer({
+    'GET /approval/doc': { ...doc, rules: { sendChat: true } },
+    'GET /corp/chats': { me: 5, chats: [], members, stamp: '' },
+    'POST /corp/msg': { id: 1, at: 0 },
+  })
+  await show('vDocTrace', 'Q-1')
+  await page.getByText('发送到聊天').click()
+  await page.getByRole('button', { name: '陈国梁' }).click()
+  await expect.element(page.getByText('已发送到「陈国梁」')).toBeVisible()
+  const content = '📄 报价审批 Q-1（待审批）\n实际报价：¥60,000'
+  expect(sent).toContainEqual(['POST /corp/msg', { ckey: expect.any(String), content }])
+})
+
 test('who has paid a document’s money reads whether the books have it', () => {
   expect(bookingOf({ type: '费用报销' })).toBe('')
   // Wages are booked when their payslips are paid. By hand, they would be there twice.

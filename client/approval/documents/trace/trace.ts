@@ -20,6 +20,7 @@ import { takeOverButtons } from '../detail/hand-over'
 import { modifyButton } from '../detail/modifying'
 import { pickButtons } from '../detail/picking'
 import { resubmitButton } from '../detail/resubmit'
+import { sendButton } from '../detail/sending'
 import { changeNotes, loadDocument, me, nodeLines, toItsList } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
 import { restButton } from '../detail/payout'
@@ -63,6 +64,7 @@ export async function vDocTrace(no?: string) {
     card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
     stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
     takeOverButtons(doc),
+    sendButton(doc),
     pickButtons(doc),
     modifyButton(doc),
     resubmitButton(doc),

@@ -27,7 +27,7 @@ export function advancedTab() {
     card(title, oneChip(title, optionsOf(texts), adv[key], set(key)))
   const titles = [['', '默认（模板名称 + 发起人）'] as const, ...asOptions(FREE_DOC.fields.map(({ l }) => l))]
 
-  return html`${callout('「下载为 PDF」「允许分享」「抄送消息推送到待办」「发送到群聊/私聊」「代他人提交」和「多部门选项」只随模板保存，暂不影响单据；「修改」不适用于报销、请假、加班和调岗', 'amber')}
+  return html`${callout('「下载为 PDF」「允许分享」「抄送消息推送到待办」「代他人提交」和「多部门选项」只随模板保存，暂不影响单据；「修改」不适用于报销、请假、加班和调岗', 'amber')}
     <div class="two">
       ${section('数据标题 / 摘要', selectField('审批单标题显示内容', titles, adv.titleField, set('titleField')), note('选一个字段作为审批单标题里的摘要内容'))}
       ${card('审批时长显示', [

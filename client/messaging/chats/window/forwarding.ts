@@ -42,6 +42,16 @@ async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
   if (!chosen.length) return toast('请先选择消息', false)
   const ids = chosen.flatMap(({ id, recalled }) => (id && !recalled ? [id] : [])).sort((a, b) => a - b)
   if (!ids.length) return toast('没有可转发的内容', false)
+  return chooseChat('转发到', `共 ${ids.length} 条消息`, (to, name) => forwardTo(ckey, ids, to, name), ckey)
+}
+
+/** Offers the user's chats and colleagues, but for the chat that they come from. */
+export async function chooseChat(
+  title: string,
+  about: string,
+  send: (ckey: string, name: string) => unknown,
+  from = '',
+) {
   const reply = await here(apiGet('/corp/chats'))
   if (!reply.data) return toast(reply.msg || '加载会话失败', false)
   const { me, chats, members = [] } = reply.data
@@ -49,15 +59,15 @@ async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
     .filter(({ id }) => id !== me)
     .map(({ id, name }) => ({ ckey: keyWith(id), name }))
   const targets = new Map([...chats, ...colleagues].map((each) => [each.ckey, each.name]))
-  targets.delete(ckey)
+  targets.delete(from)
   if (!targets.size) return toast('没有其他会话可转发', false)
-  sheet('转发到', (box) => [
-    html`<p class="note">共 ${ids.length} 条消息</p>`,
+  sheet(title, (box) => [
+    html`<p class="note">${about}</p>`,
     rows([...targets], ([to, name]) =>
       row({
         icon: avatar({ name }),
         title: name,
-        open: () => (box.close(), forwardTo(ckey, ids, to, name)),
+        open: () => (box.close(), send(to, name)),
       }),
     ),
   ])
