@@ -24,7 +24,7 @@ import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { lacksOf } from './lacks'
 import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
 import { payrollOf, reckoningOf } from './payslips'
-import { pieceWork, stepsWithout } from './pieces'
+import { pieceWork, stepsWithout } from './piece-work'
 import { type Facts, workIn } from './work'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>

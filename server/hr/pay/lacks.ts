@@ -18,7 +18,7 @@ import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { daysIn } from '../attendance/days'
 import type { FixedSlip } from './kept'
 import { payScopeOf } from './payslips'
-import { ownOf, stepsWithout, termsIn, whoseReportsWait } from './pieces'
+import { ownOf, stepsWithout, termsIn, whoseReportsWait } from './piece-work'
 import type { Facts } from './work'
 
 interface Calculated {

@@ -40,7 +40,7 @@ import {
   slipOf,
   unpaidMonth,
 } from './payslips'
-import { monthsWorked, ownPieces, workshopsIn } from './pieces'
+import { monthsWorked, ownPieces, workshopsIn } from './piece-work'
 
 export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {

@@ -4,7 +4,7 @@ import { sum } from '../../../api/money'
 import { employeesOf } from '../../org/employees'
 import { shareTestApp } from '../../testing/app'
 import { openPlant } from '../../testing/plant'
-import { pieceWork } from './pieces'
+import { pieceWork } from './piece-work'
 
 const app = await shareTestApp()
 

@@ -12,7 +12,7 @@ import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../applications/overtime'
 import { talliesOf } from '../attendance/tallies'
 import { fixedSlips, paidBetween, slipsForPieces } from './kept'
-import { isPieceWorkPaid, pieceWork, termsIn } from './pieces'
+import { isPieceWorkPaid, pieceWork, termsIn } from './piece-work'
 
 export interface Facts extends Work {
   tally: Tally

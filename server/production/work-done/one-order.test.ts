@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { thisMonth } from '../../../api/times'
-import { pieceWork } from '../../hr/pay/pieces'
+import { pieceWork } from '../../hr/pay/piece-work'
 import { employeesOf } from '../../org/employees'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
