@@ -16,11 +16,8 @@ test.each([
   ['POST /hr/emp/save', { ...employee, name: '' }, '请填写姓名'],
   ['POST /hr/emp/save', { ...employee, no: '1'.repeat(21) }, '工号最多 20 个字'],
   ['POST /hr/emp/save', { ...employee, salary: '5000' }, '月薪格式不正确'],
-  [
-    'POST /shop/import/products',
-    { site_id: 1, rows: [{ name: '笔' }, { name: 7 }] },
-    '第 2 条的商品名格式不正确',
-  ],
+  ['POST /hr/emp/bulk', { items: [employee, { ...employee, dept: 7 }] }, '第 2 条的部门格式不正确'],
+  ['POST /hr/emp/bulk', { items: [{ no: 'E1', dept: '', pos: '' }] }, '请填写第 1 条的姓名'],
   ['POST /invite/accept', { inviteId: 'x', password: '12345' }, '密码至少 6 位'],
   [
     'POST /company/invite/approve',
@@ -106,7 +103,7 @@ test('a name that every object has is refused as a key, and is a word like any o
 
 test('a large reply is compressed for a client that takes it, and a small one never', async () => {
   const items = Array.from({ length: 100 }, (_, i) => ({ ...employee, no: `Z${i}`, name: `工人${i}` }))
-  await Promise.all(items.map((body) => app.call('POST /hr/emp/save', { token, body })))
+  await app.call('POST /hr/emp/bulk', { token, body: { items } })
   const get = (url: string, accepted: string) =>
     app.fastify.inject({ url, headers: { authorization: `Bearer ${token}`, 'accept-encoding': accepted } })
   const [small, plain] = [await get('/api/hr/emps', 'gzip, deflate'), await get('/api/hr/emps', 'identity')]

@@ -9,8 +9,6 @@ export interface OperatorOverview {
   commission_month: number
   /** Per cent of the paid amount. */
   rate: number
-  merchants: Merchant[]
-  payments: PaidOrder[]
 }
 export interface Merchant {
   name: string
@@ -33,9 +31,10 @@ export interface PaidOrder {
   status: string
 }
 export const Commission = Type.Object({ rate: Type.Number({ minimum: 0, maximum: 5, title: '分润比例' }) })
-export type Commission = Static<typeof Commission>
 
 export interface OperatorApi {
   'GET /isv/overview': { data: OperatorOverview }
-  'POST /isv/config': { body: Commission; data: null }
+  'GET /isv/merchants': { data: { list: Merchant[] } }
+  'GET /isv/orders': { data: { list: PaidOrder[] } }
+  'POST /isv/config': { body: Static<typeof Commission>; data: null }
 }

@@ -17,8 +17,6 @@ export interface RealName {
   name: string
   /** When it was verified. */
   at: string
-  /** A picture of their face is kept. */
-  hasFace: boolean
   /** Why the last claim was refused. */
   remark: string
   /** The platform has an operator who decides. */
@@ -28,6 +26,7 @@ export interface RealName {
 export interface VerificationApi {
   'GET /me/realname': { data: RealName }
   'POST /me/realname': { body: Static<typeof RealNameClaim>; data: null }
+  'GET /me/face': { data: { has: boolean } }
   'POST /me/face': { body: Static<typeof Face>; data: null }
   'POST /company/verify': { body: Static<typeof Papers>; data: null }
 }

@@ -61,6 +61,13 @@ export interface MyAttendance {
 }
 
 export interface AttendanceApi {
+  /** The rule that holds for the caller, which is that of their group. */
+  'GET /att/rule': {
+    data: {
+      name: string
+      rule: { work_start: string; work_end: string; late_min: number; early_min: number; radius_m: number }
+    }
+  }
   'GET /att/mine': { data: MyAttendance }
   /** Answers the lines that tell how the punch was judged. */
   'POST /att/punch': { body: Static<typeof Punch>; data: string[] }

@@ -70,6 +70,9 @@ export const EmployeeSaving = Saving<typeof key, typeof EmployeeFields, typeof E
   Employee,
 )
 
+export const EmployeeList = Type.Object({ items: Type.Array(Employee, { maxItems: 5000 }) })
+export type EmployeeList = Static<typeof EmployeeList>
+
 export interface EmployeesApi {
   'GET /hr/emps': { data: Employee[] }
   /** Answers the department's name, since an edit names it by its id. */
@@ -79,6 +82,8 @@ export interface EmployeesApi {
   }
   /** Gives every member who has no record yet one of their own. */
   'POST /hr/emp/enrol': { data: null }
+  /** Adds those whose number isn't kept yet. */
+  'POST /hr/emp/bulk': { body: EmployeeList; data: null }
 }
 
 export interface ServerDept {
@@ -132,6 +137,15 @@ export interface Member extends MemberFields {
   mayEdit: boolean
 }
 
+/** A member as the sign-in sync sees it, which needs no phone number. */
+interface NewColleague {
+  /** The user id. */
+  id: number
+  name: string
+  dept_name: string
+  role: ServerRole
+}
+
 const Role = OneOf('角色', ['staff', 'manager', 'admin'])
 
 export const MemberFields = Type.Object({
@@ -148,8 +162,7 @@ export type MemberFields = Static<typeof MemberFields>
 export interface MembersApi {
   'GET /member/list': { data: Member[] }
   'PUT /member/:id': { body: Editing<object, MemberFields>; data: null }
-  /** Who can sign in. */
-  'GET /company/employees': { data: ById[] }
+  'GET /company/employees': { data: NewColleague[] }
 }
 
 export const NewCode = Type.Object({

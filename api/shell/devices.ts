@@ -14,9 +14,15 @@ export interface SignInDevice {
 export const Kick = Type.Object({ id: Type.String({ minLength: 1, maxLength: 100 }) })
 export type Kick = Static<typeof Kick>
 
+/** The device that stays. */
+export const KickOthers = Type.Object({
+  dev: Type.String({ maxLength: 100 }),
+  dtype: Type.String({ maxLength: 20 }),
+})
+export type KickOthers = Static<typeof KickOthers>
+
 export interface DevicesApi {
   'GET /auth/devices': { data: { list: SignInDevice[] } }
   'POST /auth/devices/kick': { body: Kick; data: null }
-  /** The caller's session stays. */
-  'POST /auth/devices/kickall': { data: { kicked: number } }
+  'POST /auth/devices/kickall': { body: KickOthers; data: { kicked: number } }
 }

@@ -23,6 +23,7 @@ const SECRET = [
   '/shop/platform/',
   '/sms/send',
   // Nor do identity numbers.
+  '/hr/emp/bulk',
   '/hr/emp/save',
   '/logi/vendor/save',
   '/me/realname',

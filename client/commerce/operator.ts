@@ -7,7 +7,7 @@ import { kpi, kpis, tag, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
 import { callout, card, facts, dotted } from '../kit/page'
 import { apiGet, apiPost } from '../shell/requests/rest'
-import { saved, service } from '../shell/requests/service'
+import { saved, service, together } from '../shell/requests/service'
 
 const TABS = [
   ['merch', '商户'],
@@ -22,14 +22,14 @@ export function vISV() {
   let commission: ReturnType<typeof rateForm> | undefined
   return service({
     head: { title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
-    load: () => apiGet('/isv/overview'),
-    content(overview, { draw }) {
+    load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
+    content([overview, merchants, orders], { draw }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
         saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存' }),
       )
       const contents = {
-        merch: rows(overview.merchants, merchantRow, '还没有商户'),
-        orders: rows(overview.payments, paymentRow, '还没有已支付订单'),
+        merch: rows(merchants.list, merchantRow, '还没有商户'),
+        orders: rows(orders.list, paymentRow, '还没有已支付订单'),
         cfg: [card('分润比例', saving), card('微信支付', weChatSettings())],
       }
       return [

@@ -438,12 +438,12 @@ test('marketplace keys keep their secret, and nothing passes for authorised', as
 })
 
 test('only the company that the operator names sees all merchants', async () => {
-  await expect(ask('GET /isv/overview')).rejects.toThrow('仅平台运营方')
+  await expect(ask('GET /isv/merchants')).rejects.toThrow('仅平台运营方')
   const { slug } = await newShop()
   await nameOperator(app.database, OTHER_COMPANY)
   await ask('POST /isv/config', { rate: 0.25 })
-  const { rate, merchants } = await ask('GET /isv/overview')
-  expect(rate).toBe(0.25)
+  expect(await ask('GET /isv/overview')).toMatchObject({ rate: 0.25 })
+  const merchants = (await ask('GET /isv/merchants')).list
   expect(merchants.map(({ name }) => name)).not.toContain('岚峪演示小店')
   expect(merchants).toContainEqual(expect.objectContaining({ slug }))
   expect(await app.call('GET /isv/overview', { token: app.admin })).toMatchObject({ status: 403 })

@@ -27,23 +27,36 @@ export const operator: Endpoints<OperatorApi> = {
     right,
     async run(reading) {
       await onlyOperator(reading)
-      const { sql, session } = reading
-      const [commission] =
-        await sql<Commission>`select rate from commissions where company = ${session.company}`
-      const shops = await sql<Merchant>`select name, slug, coalesce(domain, '') as domain,
-          (select count(*) from shop_orders o where o.company = s.company and o.shop = s.id) as all_orders
-        from shops s where company <> ${DEMO_COMPANY} order by id desc`
-      const unpaid = { pay_enabled: false, auth_app_id: '', auth_at: '', paid_orders: 0, paid_amount: 0 }
+      const [all] = await reading.sql<{ shops: number; rate: number | null }>`
+        select count(*) as shops, (select rate from commissions where company = ${reading.session.company}) as rate from shops where company <> ${DEMO_COMPANY}`
       return {
-        shops: shops.length,
-        rate: commission?.rate ?? 0.1,
+        shops: all!.shops,
+        rate: all!.rate ?? 0.1,
         paid_shops: 0,
         amount_month: 0,
         orders_month: 0,
         commission_month: 0,
-        merchants: shops.map((shop) => ({ ...shop, ...unpaid })),
-        payments: [],
       }
+    },
+  },
+
+  'GET /isv/merchants': {
+    right,
+    async run(reading) {
+      await onlyOperator(reading)
+      const shops = await reading.sql<Merchant>`select name, slug, coalesce(domain, '') as domain,
+          (select count(*) from shop_orders o where o.company = s.company and o.shop = s.id) as all_orders
+        from shops s where company <> ${DEMO_COMPANY} order by id desc`
+      const unpaid = { pay_enabled: false, auth_app_id: '', auth_at: '', paid_orders: 0, paid_amount: 0 }
+      return { list: shops.map((shop) => ({ ...shop, ...unpaid })) }
+    },
+  },
+
+  'GET /isv/orders': {
+    right,
+    async run(reading) {
+      await onlyOperator(reading)
+      return { list: [] }
     },
   },
 

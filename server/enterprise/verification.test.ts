@@ -58,7 +58,7 @@ test('a real name holds once the operator has seen the card; number and face nev
   expect((await claim(idno)).ok).toBe(false)
 
   await face()
-  expect((await app.call('GET /me/realname', { token: app.staff })).data).toMatchObject({ hasFace: true })
+  expect((await app.call('GET /me/face', { token: app.staff })).data).toEqual({ has: true })
   expect(JSON.stringify(await app.database.sql`select * from real_names`)).not.toMatch(/19491231|RkFDRQ/)
 })
 

@@ -1,12 +1,6 @@
 /** Real names, faces and a company's papers. They are handed in here, and `decisions.ts` decides on them. */
 import { RUNS_COMPANY } from '../../api/rights'
-import {
-  Face,
-  Papers,
-  type RealName,
-  RealNameClaim,
-  type VerificationApi,
-} from '../../api/enterprise/verification'
+import { Face, Papers, RealNameClaim, type VerificationApi } from '../../api/enterprise/verification'
 import { dayText, instantOf, timeText } from '../../api/times'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse, audit } from '../base/endpoints'
@@ -32,15 +26,14 @@ export const verification: Endpoints<VerificationApi> = {
   'GET /me/realname': {
     right: 'member',
     async run({ sql, session }) {
-      const [row] = await sql<RealName & { decided_at: number; face: string }>`
-        select status, name, remark, decided_at, face from real_names where user_id = ${session.user}`
-      const { status = 0, name = '', remark = '', decided_at, face = '' } = row ?? {}
+      const [row] = await sql<{ status: number; name: string; remark: string; decided_at: number }>`
+        select status, name, remark, decided_at from real_names where user_id = ${session.user}`
+      const { status = 0, name = '', remark = '', decided_at } = row ?? {}
       return {
         status,
         name,
         remark,
         at: status === 2 ? timeText(decided_at) : '',
-        hasFace: face !== '',
         enabled: await hasOperator(sql),
       }
     },
@@ -62,6 +55,14 @@ export const verification: Endpoints<VerificationApi> = {
         where real_names.status = 0 returning user_id`
       if (!entered) refuse('实名认证已提交，无需重复提交')
       await tellOperator(change, { kind: 'person', id: session.user, name })
+    },
+  },
+
+  'GET /me/face': {
+    right: 'member',
+    async run({ sql, session }) {
+      const [row] = await sql`select user_id from real_names where user_id = ${session.user} and face <> ''`
+      return { has: row !== undefined }
     },
   },
 

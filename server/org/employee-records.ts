@@ -1,8 +1,15 @@
 /** What colleagues see of the employee records, and who changes them. */
+import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../api/edits'
 import { HIRING } from '../../api/org/hr-rights'
 import { inScope, isWorking } from '../../api/org/employee-rules'
-import { type Employee, EmployeeFields, EmployeeSaving, type EmployeesApi } from '../../api/org/people'
+import {
+  type Employee,
+  EmployeeFields,
+  EmployeeList,
+  EmployeeSaving,
+  type EmployeesApi,
+} from '../../api/org/people'
 import { isPhone, plainPhone } from '../../api/phones'
 import { thisMonth } from '../../api/times'
 import type { ServerRole } from '../../api/shell/session'
@@ -86,6 +93,30 @@ export const employees: Endpoints<EmployeesApi> = {
       return { id, userId: userId ?? undefined, dept: (JSON.parse(data) as Employee).dept }
     },
   },
+
+  'POST /hr/emp/bulk': {
+    right: HIRING,
+    body: EmployeeList,
+    limit: 8_000_000,
+    run: (change) => guarded(change, () => addRecords(change)),
+  },
+}
+
+async function addRecords({ sql, session, body }: Acting & { body: Static<typeof EmployeeList> }) {
+  const kept = new Map((await employeesOf(sql, session.company)).map((employee) => [employee.no, employee]))
+  const before = kept.size
+  for (const employee of body.items) {
+    const other = kept.get(employee.no)
+    if (!other)
+      await addEmployee(sql, session.company, {
+        ...employee,
+        name: checkedName(employee.name, `工号 ${employee.no} 的姓名`),
+      })
+    else if (!isSamePerson(other, employee)) refuse(`工号 ${employee.no} 已属于${other.name}，请换一个工号`)
+    kept.set(employee.no, employee)
+  }
+  await linkRecords(sql, session.company)
+  if (kept.size > before) await logOrg(sql, session, '员工', '批量新增', `${kept.size - before} 人`)
 }
 
 async function changeRecord(
@@ -138,6 +169,11 @@ async function followName({ sql, session }: Acting, no: string, name: string) {
   if (member.owner && !session.owner) refuse('主管理员的资料只能由本人修改')
   if (!mayManage(session, member)) refuse('不能修改权限高于自己的成员')
   await renameMember(sql, session, member, name)
+}
+
+/** Two devices can give the same number to different people. It is one person if name, phone or identity number agree. */
+function isSamePerson(one: Employee, other: Employee) {
+  return (['name', 'ph', 'id'] as const).some((field) => one[field] && one[field] === other[field])
 }
 
 function changeText(before: Employee, after: Employee) {

@@ -55,6 +55,12 @@ async function hire(phone: string, role: ServerRole = 'staff') {
   return (await enter(phone, 'secret-1'))!
 }
 
+test('the list of who can sign in tells no phone number', async () => {
+  const members = (await app.call('GET /company/employees', { token: staff })).data!
+  expect(members).toContainEqual(expect.objectContaining({ name: '岚峪', role: 'admin' }))
+  expect(JSON.stringify(members)).not.toContain(PHONES.admin)
+})
+
 describe('joining with a code', () => {
   test('takes a code, one application and one approval', async () => {
     const phone = '13900000001'

@@ -42,6 +42,7 @@ test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enter
     'POST /company/invite/join': { code: data!.code, name, phone, password },
     'POST /company/register': { ...company, name, phone, code, password },
     'POST /hr/emp/save': employee,
+    'POST /hr/emp/bulk': { items: [employee] },
   }
   for (const [key, body] of Object.entries(requests)) {
     expect((await app.call(key, { token: admin, body })).msg, key).toContain('不可见字符')

@@ -20,7 +20,8 @@ test('an account sees and ends its own sign-ins, and nobody else’s', async () 
   expect((await app.call('GET /me', { token: other })).status).toBe(401)
 
   await app.signIn('admin', 9)
-  expect(await app.call('POST /auth/devices/kickall', { token: desk })).toMatchObject({
+  const body = { dev: 'admin8', dtype: 'pc' }
+  expect(await app.call('POST /auth/devices/kickall', { token: desk, body })).toMatchObject({
     data: { kicked: 1 },
   })
   expect(await listed(desk)).toEqual(['admin8'])

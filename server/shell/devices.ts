@@ -1,6 +1,6 @@
 /** The devices on which an account is signed in. A sign-in ends when its owner says so, or after long disuse. */
 import type { FastifyInstance } from 'fastify'
-import { type DevicesApi, Kick, type SignInDevice } from '../../api/shell/devices'
+import { type DevicesApi, Kick, KickOthers, type SignInDevice } from '../../api/shell/devices'
 import { DAY, timeText } from '../../api/times'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -37,7 +37,9 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /auth/devices/kickall': {
     right: 'member',
+    body: KickOthers,
     async run({ sql, session }) {
+      // The session that sends this request stays, whichever device the body names.
       const ended = await signOut(sql, session.user, session.token)
       return { kicked: ended.length }
     },

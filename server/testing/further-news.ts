@@ -259,7 +259,7 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /bizdata/device/save', { ...FAN, name: '空压机', cycle: 1 })
     const broken = { device_id: 0, title: '打印机卡纸', content: '', level: '中' }
     await step('操作工', 'POST /home/ticket/create', broken)
-    const [{ id: ticket }] = (await by('会议室管理员', 'GET /home/tickets')).list
+    const [{ id: ticket }] = await by('会议室管理员', 'GET /home/tickets')
     await step('会议室管理员', 'POST /home/ticket/handle', { id: ticket, status: '已解决', note: '' })
   },
 

@@ -23,6 +23,7 @@ export interface AssetRecord extends Omit<AssetFields, 'origin_value' | 'dep_yea
 }
 
 export interface Asset extends AssetRecord {
+  cat_name: string
   acc_dep: number
   /** The part of it from before the books began. It stands in the opening balance of 1602. */
   opening_dep: number
@@ -32,6 +33,8 @@ export interface Asset extends AssetRecord {
   /** The account that its depreciation is charged to. */
   subject_code: SubjectCode
 }
+
+type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
 
 export const AssetFields = Type.Object({
   name: Text('资产名称'),
@@ -54,14 +57,10 @@ export const OfPeriod = Type.Object({ period: Period })
 
 export interface AssetsApi {
   'GET /fin/asset/list': {
-    data: {
-      list: Asset[]
-      sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number>
-      /** The names that the editor suggests. */
-      depts: string[]
-      people: string[]
-    }
+    data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
   }
+  /** With the names that the editor suggests. */
+  'GET /fin/asset/cats': { data: { cats: AssetCategories; depts: string[]; people: string[] } }
   /** `corrected` counts the months whose depreciation was booked from another cost. */
   'POST /fin/asset/save': {
     body: Saving<ById, AssetFields>

@@ -63,6 +63,11 @@ export interface FinanceInvoice extends InvoiceFields {
   claim?: string
 }
 
+/** With the name of its kind, which isn't kept. */
+export interface ListedInvoice extends FinanceInvoice {
+  type_name: string
+}
+
 /** An error keeps an invoice from being saved. A warning lets it be saved, and fails its verification. */
 export interface Verdict {
   errs: string[]
@@ -121,18 +126,19 @@ export interface FinanceInvoicesApi {
    */
   'GET /fin/invoice/list': {
     data: {
-      list: FinanceInvoice[]
+      list: ListedInvoice[]
       sum: Record<'count' | 'total' | 'tax' | 'wait' | 'verified' | 'bad', number>
       /** Those that are still to be verified. */
       waiting: number[]
       dated?: Record<'count' | 'total' | 'tax', number>
     }
   }
+  'GET /fin/invoice/types': { data: { types: Record<string, string> } }
   'POST /fin/invoice/check': { body: Static<typeof CheckedInvoice>; data: Verdict }
   'POST /fin/invoice/save': { body: Saving<ById, InvoiceDraft>; data: ById }
   'POST /fin/invoice/del': { body: ById; data: null }
-  /** No tax authority is asked. */
-  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[] } }
+  /** The channel "local" means that no tax authority was asked. */
+  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
   /**
    * `?uses=` and `&paid=` are the choices so far, as JSON: what one invoice takes, another can't be for. `&month=` is the one into which
    * they are booked. Answers how much is paid now, and the `lastMonth`, where some of them can be booked into that.

@@ -37,6 +37,8 @@ export const NewVoucher = Type.Object({
 export type NewVoucher = Static<typeof NewVoucher>
 
 export interface VouchersApi {
+  'GET /fin/subjects': { data: { list: { code: string; name: string }[] } }
+  'POST /fin/subject/init': { data: { total: number } }
   /** `?period=` */
   'GET /fin/voucher/list': { data: { list: Voucher[] } }
   /** `lost` names the bills that it has written off. */

@@ -187,6 +187,7 @@ export type TicketMove = Static<typeof TicketMove>
 
 export interface DevicesApi {
   'GET /home/devices': { data: OfficeDevice[] }
+  'GET /home/protocols': { data: { protocols: typeof PROTOCOLS; types: typeof TYPES } }
   'POST /home/device/save': { body: Saving<ById, DeviceFields>; data: ById }
   'POST /home/device/del': { body: ById; data: null }
   /** `url` is a bare path where the operator has named no origin. */
@@ -225,8 +226,8 @@ export interface AssetsApi {
 }
 
 export interface TicketsApi {
-  /** The counts are those of all tickets that the caller may see. */
-  'GET /home/tickets': { data: { list: Ticket[]; counts: Record<TicketStatus, number> } }
+  'GET /home/tickets': { data: Ticket[] }
+  'GET /home/ticket/stats': { data: Record<TicketStatus, number> }
   'POST /home/ticket/create': { body: NewTicket; data: null }
   'POST /home/ticket/handle': { body: TicketMove; data: null }
 }

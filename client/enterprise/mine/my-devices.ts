@@ -61,7 +61,7 @@ export async function signOutDevice(id: string) {
 
 export async function signOutOthers() {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
-  await saved(apiPost('/auth/devices/kickall'), {
+  await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
     done: ({ kicked }) => `已下线 ${kicked} 台`,
   })
 }

@@ -5,7 +5,7 @@ import { button, callout, locked, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, leaving, show, redraw } from '../../shell/routing/routing'
-import { saved, service } from '../../shell/requests/service'
+import { saved, service, together } from '../../shell/requests/service'
 
 export function vRealname() {
   let claim: ReturnType<typeof claimForm> | undefined
@@ -24,9 +24,9 @@ export function vRealname() {
 
   return service({
     head: { back: ['返回', () => show('vMine')], title: '实名认证' },
-    load: () => apiGet('/me/realname'),
-    content(record) {
-      if (record.status === 2) return verified(record)
+    load: () => together(apiGet('/me/realname'), apiGet('/me/face')),
+    content([record, face]) {
+      if (record.status === 2) return verified(record, face.has)
       if (!record.enabled)
         return locked('平台未开通实名认证', '现在无需操作：开通后即可在这里提交，其他功能不受影响')
       if (record.status === 1) {
@@ -62,7 +62,7 @@ function pending({ name }: RealName) {
   </section>`
 }
 
-function verified({ name, at, hasFace }: RealName) {
+function verified({ name, at }: RealName, hasFace: boolean) {
   const capture = () => show('vFace')
   return html`<section class="card empty">
       <span>✅</span><b>已完成实名认证</b>

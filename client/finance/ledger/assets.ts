@@ -2,7 +2,6 @@
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { ASSET_CATEGORIES } from '../../../api/finance/ledger/asset-categories'
 import type { Asset } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
@@ -22,10 +21,15 @@ import { backToHub, bookPeriod, headLine } from './book-period'
 export function vFinAssets() {
   return service({
     head: { back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' },
-    load: () => together(apiGet('/fin/asset/list'), apiGet(`/fin/asset/dep?period=${bookPeriod()}`)),
-    content([{ list, sum, ...suggested }, booked]) {
+    load: () =>
+      together(
+        apiGet('/fin/asset/list'),
+        apiGet('/fin/asset/cats'),
+        apiGet(`/fin/asset/dep?period=${bookPeriod()}`),
+      ),
+    content([{ list, sum }, choices, booked]) {
       const isDue = sum.monthly > 0 && !booked.list.length
-      const edit = (asset?: Asset) => editAsset(asset, suggested)
+      const edit = (asset?: Asset) => editAsset(asset, choices)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -58,7 +62,7 @@ function assetRow(asset: Asset, open: () => unknown) {
     title: asset.name,
     mark: [tag(asset.code, 'blue'), tag('在用', 'green')],
     text: [
-      dotted(ASSET_CATEGORIES.get(asset.cat)!.name, asset.use_dept, asset.keeper),
+      dotted(asset.cat_name, asset.use_dept, asset.keeper),
       `原值 ${fmt(origin_value)}　累计 ${fmt(acc_dep)}　净值 ${fmt(net_value)}　月折 ${fmt(monthly)}`,
       progress(dep_pct),
       `已折旧 ${dep_pct}%（${asset.dep_years} 年期，残值率 ${asset.salvage_rate}%）`,
@@ -72,7 +76,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   sheet(
     asset.name,
     (box) => [
-      headLine(asset.code, dotted(ASSET_CATEGORIES.get(asset.cat)!.name, asset.spec)),
+      headLine(asset.code, dotted(asset.cat_name, asset.spec)),
       facts(
         ['原值', yuan(origin_value)],
         ['累计折旧', [yuan(acc_dep), opening_dep ? `（其中建账前 ${yuan(opening_dep)}）` : '']],
@@ -100,10 +104,8 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   )
 }
 
-type Suggested = Pick<DataOf<'GET /fin/asset/list'>, 'depts' | 'people'>
-
-function editAsset(asset: Asset | undefined, { depts, people }: Suggested) {
-  const choices = [...ASSET_CATEGORIES].map(
+function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GET /fin/asset/cats'>) {
+  const choices = Object.entries(cats).map(
     ([key, { name, years }]) => [key, `${name}（${years} 年）`] as const,
   )
   let picked = asset?.cat ?? choices[0]![0]
@@ -139,7 +141,7 @@ function editAsset(asset: Asset | undefined, { depts, people }: Suggested) {
     // Another category brings its salvage rate, and its term unless one has been typed.
     ({ cat = picked, dep_years }) => {
       if (cat === picked) return
-      const { years, salvage } = ASSET_CATEGORIES.get((picked = cat))!
+      const { years, salvage } = cats[(picked = cat)]!
       editor.set({ dep_years: dep_years ?? years, salvage_rate: salvage })
     },
   )

@@ -4,7 +4,6 @@ import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
 import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
@@ -116,8 +115,9 @@ async function bookTypedBills({ hint }: HealthCheck) {
   await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收` })
 }
 
-/** Every company has the whole chart from its first day, so there is never a subject to add. */
-const addSubjects = () => toast(`科目已初始化，共 ${SUBJECTS.size} 个`)
+function addSubjects() {
+  return saved(apiPost('/fin/subject/init'), { done: ({ total }) => `科目已初始化，共 ${total} 个` })
+}
 
 async function importOpenings() {
   const before = await here(apiGet('/fin/opening/list'))

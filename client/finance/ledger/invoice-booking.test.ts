@@ -29,6 +29,7 @@ async function openSheet(toBook: () => DataOf<'GET /fin/invoice/to-book'>) {
       sum: { count: 1, total: 113, tax: 13, wait: 0, verified: 1, bad: 0 },
       waiting: [],
     },
+    'GET /fin/invoice/types': { types: {} },
     'GET /fin/invoice/to-book': toBook,
     'POST /fin/invoice/to-voucher': { created: 0, vno: '', total: 0, pays: 0, msg: '无可入账发票' },
   })

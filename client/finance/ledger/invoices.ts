@@ -1,8 +1,8 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
-import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
-import { INVOICE, INVOICE_STATES, INVOICE_TYPES } from '../../../api/finance/ledger/states'
+import type { ListedInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
 import { actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
 import { monthFilter } from '../../kit/choices'
@@ -13,7 +13,7 @@ import { ifMay } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { newest, redraw } from '../../shell/routing/routing'
-import { saved, service } from '../../shell/requests/service'
+import { saved, service, together } from '../../shell/requests/service'
 import { bookInvoices } from './invoice-booking'
 import { backToHub, headLine } from './book-period'
 
@@ -24,9 +24,14 @@ let shownMonth = ''
 export function vFinInvoices() {
   return service({
     head: { back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' },
-    load: () => apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
-    content({ list, sum, waiting, dated }) {
+    load: () =>
+      together(
+        apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
+        apiGet('/fin/invoice/types'),
+      ),
+    content([{ list, sum, waiting, dated }, { types }]) {
       const pick = (month: string) => ((shownMonth = month), redraw())
+      const edit = (invoice?: ListedInvoice) => editInvoice(invoice, types)
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
@@ -35,7 +40,7 @@ export function vFinInvoices() {
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
         ifMay(BOOKKEEPING, [
-          adding('+ 录入发票', () => editInvoice()),
+          adding('+ 录入发票', () => edit()),
           actions(
             button('查验', () => verifyWaiting(waiting), waiting.length ? 'main' : ''),
             button('入账', () => bookInvoices()),
@@ -48,7 +53,7 @@ export function vFinInvoices() {
             )
           : nothing,
         list.length
-          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice)))
+          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
         invoicesReach.more('查看更早的发票', list.length < (dated ?? sum).count),
       ]
@@ -56,13 +61,13 @@ export function vFinInvoices() {
   })
 }
 
-function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
+function invoiceRow(invoice: ListedInvoice, open: () => unknown) {
   const { seller, idate, category, amount, tax, total } = invoice
   const { name, tone } = INVOICE_STATES[invoice.status]
   return row({
     title: invoice.number,
     mark: [
-      tag(INVOICE_TYPES.get(invoice.itype), 'blue'),
+      tag(invoice.type_name, 'blue'),
       tag(name, tone),
       invoice.expense_id ? tag('已入账', 'green') : nothing,
       invoice.later ? tag('暂不入账', 'gray') : nothing,
@@ -77,12 +82,12 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   })
 }
 
-function showInvoice(invoice: FinanceInvoice) {
+function showInvoice(invoice: ListedInvoice, edit: (invoice: ListedInvoice) => unknown) {
   sheet(
-    `${INVOICE_TYPES.get(invoice.itype)} ${invoice.number}`,
+    `${invoice.type_name} ${invoice.number}`,
     (box) => [
       facts(
-        ['发票类型', INVOICE_TYPES.get(invoice.itype)],
+        ['发票类型', invoice.type_name],
         ['发票代码', invoice.code],
         ['发票号码', invoice.number],
         ['开票日期', invoice.idate],
@@ -101,7 +106,7 @@ function showInvoice(invoice: FinanceInvoice) {
       ifMay(
         BOOKKEEPING,
         actions(
-          button('编辑', () => (box.close(), editInvoice(invoice))),
+          button('编辑', () => (box.close(), edit(invoice))),
           invoice.status === INVOICE.waiting
             ? button('查验', () => (box.close(), verifyWaiting([invoice.id])), 'main')
             : nothing,
@@ -112,8 +117,8 @@ function showInvoice(invoice: FinanceInvoice) {
   )
 }
 
-function editInvoice(invoice?: FinanceInvoice) {
-  const choices = [...INVOICE_TYPES]
+function editInvoice(invoice: ListedInvoice | undefined, types: Record<string, string>) {
+  const choices = Object.entries(types)
   let verdict: Verdict | undefined
   const editor = form(
     {
@@ -161,7 +166,7 @@ function editInvoice(invoice?: FinanceInvoice) {
     })
   }
 
-  async function remove({ id }: FinanceInvoice) {
+  async function remove({ id }: ListedInvoice) {
     if (await ask('删除这张发票？')) await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除' })
   }
 

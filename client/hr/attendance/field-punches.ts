@@ -34,7 +34,7 @@ import { stateTag } from '../employees-in-sight'
 import { onMap, plant } from '../position'
 
 export async function vFieldPunch() {
-  const [{ group }] = await ready([], apiGet('/att/mine'))
+  const [group] = await ready([], apiGet('/att/rule'))
   /** What the device said of its position, while the field holds that place. */
   let found = { loc: '', source: '', unlocated: false }
   let photo: { photo: string; picture: string } | undefined

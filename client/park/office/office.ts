@@ -51,15 +51,16 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
         apiGet('/home/scenes'),
         openTab === 'asset' ? apiGet('/home/assets') : skipped,
         openTab === 'board' ? apiGet('/home/board') : skipped,
-        openTab === 'ticket' ? apiGet('/home/tickets') : skipped,
+        openTab === 'ticket' ? apiGet('/home/tickets?status=all') : skipped,
+        openTab === 'ticket' ? apiGet('/home/ticket/stats') : skipped,
       ),
-    content([devices, scenes, ledger, board, tickets], { draw }) {
+    content([devices, scenes, ledger, board, tickets, counts], { draw }) {
       const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
       const views = {
         dev: () => devicesView(devices, scenes, draw),
         asset: () => ledger && assetsView(ledger),
         board: () => board && boardView(board, choose),
-        ticket: () => tickets && ticketsView(tickets, devices),
+        ticket: () => tickets && counts && ticketsView(tickets, counts, devices),
       }
       return [
         kpisInLine(

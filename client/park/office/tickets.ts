@@ -1,7 +1,6 @@
 /** The tab 工单 of the smart-office screen: reporting a fault, and handling the reports. */
-import type { DataOf } from '../../../api/contract'
 import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
-import { TICKET_STATES } from '../../../api/park/office/catalogue'
+import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { button, dotted, minuteOf } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { askText } from '../../kit/dialogs'
@@ -15,7 +14,11 @@ import { dialog } from '../park-screens'
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
 
-export function ticketsView({ list, counts }: DataOf<'GET /home/tickets'>, devices: OfficeDevice[]) {
+export function ticketsView(
+  tickets: Ticket[],
+  counts: Record<TicketStatus, number>,
+  devices: OfficeDevice[],
+) {
   return [
     kpisInLine(
       kpi('待处理', counts.待处理, '', '待响应', 'dn'),
@@ -23,7 +26,7 @@ export function ticketsView({ list, counts }: DataOf<'GET /home/tickets'>, devic
       kpi('已解决', counts.已解决, '', '已完成', 'ok'),
     ),
     button('＋ 我要报修', () => openTicketForm(devices), 'main'),
-    countedRows('工单列表', list, ticketRow, '暂无工单，设备出问题点「＋ 我要报修」'),
+    countedRows('工单列表', tickets, ticketRow, '暂无工单，设备出问题点「＋ 我要报修」'),
   ]
 }
 

@@ -34,6 +34,14 @@ interface Stored extends Head {
 }
 
 export const journal: Endpoints<VouchersApi> = {
+  'GET /fin/subjects': {
+    right: READ,
+    run: async () => ({ list: [...SUBJECTS.values()].map(({ code, name }) => ({ code, name })) }),
+  },
+
+  // Every company has the whole chart from its first day, so there is never a subject to add.
+  'POST /fin/subject/init': { right: EDIT, run: async () => ({ total: SUBJECTS.size }) },
+
   'GET /fin/voucher/list': {
     right: READ,
     async run({ sql, session: { company }, query }) {

@@ -30,6 +30,18 @@ import { tallyOf } from './tallies'
 const LOGGED_DAYS = 62
 
 export const punching: Endpoints<AttendanceApi> = {
+  'GET /att/rule': {
+    right: 'member',
+    async run(reading) {
+      const { group } = await dutyOf(reading, (await ownRecord(reading))?.no)
+      const { name, late, flex, range } = group
+      return {
+        name,
+        rule: { work_start: group.in, work_end: group.out, late_min: late, early_min: flex, radius_m: range },
+      }
+    },
+  },
+
   'GET /att/mine': {
     right: 'member',
     async run(reading) {

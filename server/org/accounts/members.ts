@@ -93,7 +93,8 @@ export const members: Endpoints<MembersApi> = {
   'GET /company/employees': {
     right: 'member',
     run: ({ sql, session }) => sql`
-      select user_id as id from members where company = ${session.company} and status = 1 order by user_id`,
+      select user_id as id, name, dept as dept_name, role from members
+      where company = ${session.company} and status = 1 order by user_id`,
   },
 }
 

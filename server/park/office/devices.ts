@@ -7,7 +7,7 @@ import {
   type DeviceState,
   type OfficeDevice,
 } from '../../../api/park/office'
-import type { DeviceType } from '../../../api/park/office/catalogue'
+import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
 import { ById, Saving } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse, newToken } from '../../base/caller'
@@ -71,6 +71,8 @@ export const devices: Endpoints<DevicesApi> = {
         )
     },
   },
+
+  'GET /home/protocols': { right: 'member', run: async () => ({ protocols: PROTOCOLS, types: TYPES }) },
 
   // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
   'POST /home/device/save': {

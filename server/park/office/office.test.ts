@@ -129,7 +129,7 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
   expect((await post(app.staff, 'ticket/create', { ...report, title: '  ' })).msg).toBe('请填写故障描述')
   await post(app.manager, 'ticket/create', { ...report, title: '别人的' })
   await post(app.staff, 'ticket/create', report)
-  const list = async () => (await app.call('GET /home/tickets', { token: app.staff })).data!.list
+  const list = async () => (await app.call('GET /home/tickets?status=all', { token: app.staff })).data!
   expect((await list()).map(({ title }) => title)).toEqual(['闪烁', '排风扇高速档有异响'])
   const { id } = (await list())[0]!
   const move = (token: string, status: string, note = '') =>
@@ -153,7 +153,7 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
     handle_note: '已更换',
     handler: '岚峪',
   })
-  expect((await app.call('GET /home/tickets', { token: app.admin })).data!.counts).toEqual({
+  expect((await app.call('GET /home/ticket/stats', { token: app.admin })).data).toEqual({
     待处理: 2,
     处理中: 0,
     已解决: 1,

@@ -27,16 +27,16 @@ export const tickets: Endpoints<TicketsApi> = {
   // Every open order, and of the finished ones those among the newest 200.
   'GET /home/tickets': {
     right: 'member',
-    async run({ sql, session }) {
-      const list = await sql<Ticket>`
-        select id, title, content, level, status, device_name, room, reporter_id, reporter_name, created_at,
-          handle_note, handler
-        from (select *, row_number() over (order by id desc) as place from office_tickets
-          where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)) seen
-        where place <= 200 or status in ${OPEN} order by id desc`
-      return { list, counts: await countTickets(sql, session) }
-    },
+    run: ({ sql, session, query: { status = 'all' } }) => sql<Ticket>`
+      select id, title, content, level, status, device_name, room, reporter_id, reporter_name, created_at,
+        handle_note, handler
+      from (select *, row_number() over (order by id desc) as place from office_tickets
+        where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)
+          and ${status} in ('all', status)) seen
+      where place <= 200 or status in ${OPEN} order by id desc`,
   },
+
+  'GET /home/ticket/stats': { right: 'member', run: ({ sql, session }) => countTickets(sql, session) },
 
   'POST /home/ticket/create': {
     right: 'member',

@@ -43,11 +43,9 @@ export const assets: Endpoints<AssetsApi> = {
     right: READ,
     async run(reading) {
       const all = await assetsOf(reading)
-      const { shown, depts, people } = await holdersOf(reading)
+      const { shown } = await holdersOf(reading)
       return {
         list: all.toReversed().map(shown),
-        depts,
-        people,
         sum: {
           count: all.length,
           origin: sum(all, ({ origin_value }) => origin_value),
@@ -56,6 +54,14 @@ export const assets: Endpoints<AssetsApi> = {
           monthly: sum(all, (asset) => (leftToDepreciate(asset) > 0 ? asset.monthly : 0)),
         },
       }
+    },
+  },
+
+  'GET /fin/asset/cats': {
+    right: READ,
+    async run(reading) {
+      const { depts, people } = await holdersOf(reading)
+      return { cats: Object.fromEntries(ASSET_CATEGORIES), depts, people }
     },
   },
 

@@ -153,6 +153,7 @@ export async function everyAsset(reading: InCompany, begin?: string): Promise<As
   const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
   const booked = await bookedByAsset(reading)
   return (await FIXED_ASSETS.all(reading)).map((record) => {
+    const { name, subject } = ASSET_CATEGORIES.get(record.cat)!
     const { base, monthly, months } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
     const charged = toYuan(booked.get(record.id) ?? 0)
     const before = record.buy_date ? Math.max(0, monthOfTerm(record.buy_date, first) - 1) : 0
@@ -161,7 +162,8 @@ export async function everyAsset(reading: InCompany, begin?: string): Promise<As
     const acc_dep = round(opening_dep + charged)
     return {
       ...record,
-      subject_code: ASSET_CATEGORIES.get(record.cat)!.subject,
+      cat_name: name,
+      subject_code: subject,
       acc_dep,
       opening_dep,
       net_value: round(record.origin_value - acc_dep),

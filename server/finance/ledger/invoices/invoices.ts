@@ -77,13 +77,15 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       const list = await registered(reading, { newest: most, month })
       const [total, tax] = [sum(list, (each) => each.total), toYuan(sum(list, deductible))]
       return {
-        list,
+        list: list.map((invoice) => ({ ...invoice, type_name: INVOICE_TYPES.get(invoice.itype)! })),
         sum: await invoiceSums(reading),
         dated: month ? { count: list.length, total, tax } : undefined,
         waiting: waiting.map(({ id }) => id),
       }
     },
   },
+
+  'GET /fin/invoice/types': { right: READ, run: async () => ({ types: Object.fromEntries(INVOICE_TYPES) }) },
 
   'POST /fin/invoice/check': {
     right: READ,
@@ -136,7 +138,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
         results.push({ status })
       }
       if (results.length) await audit(change, '查验发票', `${results.length} 张`)
-      return { results }
+      return { results, channel: 'local' }
     },
   },
 }
