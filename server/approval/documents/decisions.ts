@@ -24,7 +24,7 @@ import {
   stateOf,
   turnOf,
 } from '../../../api/approval/documents/record'
-import { modifyFault } from '../../../api/approval/documents/modifying'
+import { modifiableIn, modifyFault } from '../../../api/approval/documents/modifying'
 import { isPayout } from '../../../api/approval/flows'
 import { type Who, idsOf } from '../../../api/org/who'
 import { yuan } from '../../../api/money'
@@ -150,7 +150,9 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
       const old = await seenDocument(change, change.body.no)
       if (old.byId !== change.session.user) refuse('只能修改自己提交的单据')
       refuseFor(modifyFault(old, Date.now()))
-      const vals = changedValues(old, change.body.vals)
+      // The flow is drawn for these values, so they must be those that the document takes.
+      const given = modifiableIn(old).map((label) => [label, change.body.vals[label]?.trim() ?? ''])
+      const vals = changedValues(old, Object.fromEntries(given))
       const means = await meantIn(change, old.form ?? [], { vals })
       const changed = { ...old, vals: { ...old.vals, ...vals }, means: { ...old.means, ...means } }
       const nodes = await presentNodes(change, changed)

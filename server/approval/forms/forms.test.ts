@@ -233,6 +233,17 @@ describe('two administrators', () => {
     expect((await change('1', app.staff, decided.data)).msg).toContain('当前状态不可修改')
   })
 
+  test('a changed document can’t get past its approvers by a value that it won’t take', async () => {
+    const place: Field = { l: '地点', t: '位置', req: false }
+    const node = nodeOf('主管', supervisor!, { conds: [{ field: '地点', op: '包含', val: '厂外' }] })
+    const adv = { ...SETTINGS.adv, allowModify: true }
+    await publish('外修', { fields: [AMOUNT, place], nodes: [node], settings: { ...SETTINGS, adv } })
+    const { id } = await templateNamed('外修')
+    const { no } = (await post('docs', { template: id, vals: { 金额: '1', 地点: '厂内' } }, app.staff)).data
+    const changed = await post('modify', { no, vals: { 金额: '5', 地点: '厂外' } }, app.staff)
+    expect(changed.data).toMatchObject({ st: '待审批', vals: { 金额: '5', 地点: '厂内' } })
+  })
+
   test('who has chosen no approver may do so after filing, where the template allows that', async () => {
     const nodes = [nodeOf('自选', boss!, { atype: 'pick' })]
     await publish('会务', { nodes, settings: { ...SETTINGS, adv: { ...SETTINGS.adv, pickAfter: true } } })
