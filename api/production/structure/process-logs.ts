@@ -45,6 +45,8 @@ export interface ProcessLog {
   among?: { entered: number; reports: string[] }
   /** The day on which the worker's shift began. */
   date: string
+  /** Nobody has named that day, which was over by then. */
+  ofShift?: true
   /** Whose work it was; "—" where it pays nobody. */
   by: string
   /** That worker's id; none where it pays nobody, or a supervisor typed a name that nobody bears. */

@@ -51,11 +51,11 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   const target = await targetOf(change, given)
   const entered = enteredAt(change, target, given)
   const { by, dispatch } = entered
-  const day = await dayOfReport(change, target, entered)
 
   // Pieces that others have reported count once.
   const earlier = await reportedBefore(change, target, entered)
   const work = earlier ? partOf(entered, 1 - earlier.qty / entered.qty) : entered
+  const day = await dayOfReport(change, target, work)
   // Nobody has typed what the end of a record or a dispatch books, and what a manager confirms was asked about before.
   const isTyped = !given.record && dispatch?.of !== 'step' && given.report === undefined
   if (isTyped) await askIfMeant(change, target, work)
@@ -115,6 +115,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       finished: left,
       ...moved,
       date: day,
+      ofShift: corrects ? corrects.ofShift : (!work.entered.day && day !== dayText()) || undefined,
       filedBy: work.filedBy,
       report: work.report,
       used: Object.keys(used).length ? used : undefined,

@@ -115,8 +115,8 @@ const isBy =
  * What a manager confirms in the evening was told before, and says nothing of what a colleague has told of since. Nor does a ticket of an
  * earlier day: it speaks of that day.
  */
-const toldAt = ({ report, at, date }: ProcessLog) =>
-  report ? timeText(timeOfId(report)) : at?.startsWith(date) ? at : `${date} 24`
+const toldAt = ({ report, at, date, ofShift }: ProcessLog) =>
+  report ? timeText(timeOfId(report)) : at && (ofShift || at.startsWith(date)) ? at : `${date} 24`
 
 /** What may tell of the same pieces. Whoever pays nobody speaks of all that was made for the order. */
 async function likelyLogs(
@@ -131,7 +131,7 @@ async function likelyLogs(
       .filter((log) => speaksOf(log, key))
       .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))
   }
-  const [on, told] = [corrects?.date ?? day, corrects?.at ?? timeText()]
+  const [on, told] = [corrects?.ofShift ? undefined : (corrects?.date ?? day), corrects?.at ?? timeText()]
   // What a manager confirms was told on its day. Others who name an earlier day have found its tickets.
   const isLate = on !== undefined && !told.startsWith(on)
   const since = { step: key, worker: by.id, id: firstIdAt(instantOf(isLate ? on : told) - LATELY) }

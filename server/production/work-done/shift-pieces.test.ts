@@ -157,6 +157,20 @@ test('a shift that says only next day what it made has made what its leader ente
   expect(await made()).toEqual([[MONDAY, 95]])
 })
 
+test('a piece of the last shift that nobody has reported leaves the next report, and its pay, on its own day', async () => {
+  const { rt, post, begin, end, made } = await openOnMonday()
+  const report = (qty: number) => post('/proc/report', { rt, step: 2, wo: '', by: WORKER, qty }, 'manager')
+  await begin(`${MONDAY} 08:00`)
+  await report(49)
+  await end(`${MONDAY} 17:00`, 50)
+  setClock(`${THURSDAY} 17:00`)
+  expect((await report(60)).log.date).toBe(THURSDAY)
+  expect(await made()).toEqual([
+    [MONDAY, 50],
+    [THURSDAY, 60],
+  ])
+})
+
 test('what a worker reports in the morning for the shift before stays in their list of today once it is confirmed', async () => {
   const { get, dispatch, begin, end, ways } = await openOnMonday()
   const no = await dispatch('货架', 300, '裁切', '装配')

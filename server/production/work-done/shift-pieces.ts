@@ -70,12 +70,12 @@ async function namedBy(reading: InCompany, { unit, worker, ...at }: AtStepOnDay)
 
 /**
  * The one day on which a report counts: the one that it names, or else that of its worker's shift. Until the next shift begins at the
- * step, it is of the last one, unless all pieces of that have been reported.
+ * step, it is of the last one, if nobody has reported on that yet, or it has named as many more pieces.
  */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
   { key: step }: Pick<Target, 'key'>,
-  { by, filedBy, day, unit }: Pick<Entered, 'by' | 'filedBy' | 'day' | 'unit'>,
+  { by, filedBy, day, qty, unit }: Pick<Entered, 'by' | 'filedBy' | 'day' | 'qty' | 'unit'>,
 ) {
   if (day) return day
   const today = by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
@@ -84,7 +84,8 @@ export async function dayOfReport(
   const last = await lastDayOver(reading, step, worker)
   if (!last || last >= today) return dayOf(reading, today)
   const { reported, atShiftEnd } = await namedBy(reading, { day: last, step, unit, worker })
-  return dayOf(reading, reported && reported >= atShiftEnd ? today : last)
+  const isOver = reported && exact(reported + qty * piecesIn(unit)) > atShiftEnd
+  return dayOf(reading, isOver ? today : last)
 }
 
 /** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */

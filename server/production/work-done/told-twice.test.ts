@@ -14,7 +14,9 @@ afterEach(() => void vi.useRealTimers())
 
 const WAYS = { 工人: '扫码报工', 组长: '工序报工', 整单: '整单报工' } as const
 type Teller = keyof typeof WAYS
-const plays = Array.from({ length: Number(process.env.PLAYS ?? 8) }, (_, at) => at + 1)
+const { PLAYS } = process.env
+// In the last one, the leader tells next morning of the evening before.
+const plays = PLAYS ? Array.from({ length: Number(PLAYS) }, (_, at) => at + 1) : [1, 2, 3, 4, 5, 6, 7, 8, 42]
 
 test.each(plays)('pieces of which several have told count once, and are paid once: play %i', async (seed) => {
   let state = seed * 7919
