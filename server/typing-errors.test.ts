@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../api/times'
 import { WORKORDERS } from './production/orders/records'
 import { READINGS } from './equipment/boards/energy'
-import { PAYMENTS } from './sales/orders/records'
+import { PAYMENTS, SHIPMENTS } from './sales/orders/records'
 import { STOCK_COUNTS } from './warehouse/stock/counted'
 import { valueOf } from './warehouse/costs/values'
 import { shareTestApp } from './testing/app'
@@ -95,6 +95,15 @@ const KINDS: Record<
     const { id } = await post('/ar/save', { ...bill, bill_date: dayText(), due_date: '' })
     return async (send, amount) => {
       await send('/ar/receive', { id, amount: `${amount}`, way: '银行转账', at: dayText() })
+      const [{ no }] = await get(`/ar/receipts?id=${id}`)
+      return () => post('/sales/payment/undo', { no })
+    }
+  },
+  async 已收({ post, get }) {
+    const bill = { customer: `已收${dayText()}`, amount: 1e4, received: '', order_no: '', invoice_no: '' }
+    const { id } = await post('/ar/save', { ...bill, bill_date: dayText(), due_date: '' })
+    return async (send, received) => {
+      await send('/ar/save', { id, was: { received: 0 }, now: { received } })
       const [{ no }] = await get(`/ar/receipts?id=${id}`)
       return () => post('/sales/payment/undo', { no })
     }
@@ -196,6 +205,27 @@ const KINDS: Record<
       await send('/so/deliver', { order_id })
       return takeBack
     }
+  },
+  async 补发(plant) {
+    const { post, get, inside, sheet: sku } = plant
+    await (
+      await sold(plant)
+    )(post, 80)
+    const { id: order_id, order_no: order } = (await get('/so/list')).list[0]
+    await post('/so/deliver', { order_id })
+    const { no, party } = (await inside((change) => SHIPMENTS.all(change, { of: order })))[0]!
+    await post('/wms/doc/book', { ...paper, kind: '入库', wh: 'WH-02', sku, qty: 60, order: no })
+    await post('/so/replace', { order_id })
+    const goods = { party, order, sku, whId: 'WH-02', loc: '', amount: 0 }
+    return (send, qtyN) =>
+      send('/sales/shipment/save', {
+        ...goods,
+        qtyN,
+        qty: `${qtyN} 张`,
+        carrier: '',
+        st: '已发货',
+        confirmed: true,
+      })
   },
   async 客户退货(plant) {
     await (

@@ -16,6 +16,7 @@ import { edited } from '../../../base/edits'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { limitOf } from '../../../base/input'
 import type { Acting, InCompany } from '../../../base/lists'
+import { dayOf } from '../../../base/twins'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { EDIT, READ } from '../../../finance/ledger/requests'
 import { bookTypedBills } from '../../../finance/ledger/typed-bills'
@@ -133,8 +134,9 @@ async function receiveTyped(change: Acting, before: Bill | undefined, { id }: Bi
   if (received <= (before?.received ?? 0)) return
   const bill = await billOf(change, id)
   const amount = toYuan(received - bill.received)
-  const at = before ? dayText() : billedOn(bill) || dayText()
-  if (amount > 0) await receive(change, bill, { amount, at, way: WITH_BILL })
+  if (amount <= 0) return
+  const at = (!before && billedOn(bill)) || dayOf(change)
+  await receive(change, bill, { amount, at, way: WITH_BILL })
 }
 
 function receive(change: Acting, bill: Bill, paid: Pick<Payment, 'amount' | 'at' | 'way'>) {
