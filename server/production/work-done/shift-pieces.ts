@@ -84,7 +84,8 @@ export async function dayOfReport(
   const last = await lastDayOver(reading, step, worker)
   if (!last || last >= today) return dayOf(reading, today)
   const { reported, atShiftEnd } = await namedBy(reading, { day: last, step, unit, worker })
-  const isOver = reported && exact(reported + qty * piecesIn(unit)) > atShiftEnd
+  const ofCrew = ownOf(await namedAt(reading, { day: last, step, unit: measureOf(unit) }), '').reported.good
+  const isOver = (reported || ofCrew) && exact(reported + qty * piecesIn(unit)) > atShiftEnd
   return dayOf(reading, isOver ? today : last)
 }
 
