@@ -57,15 +57,16 @@ async function uninvoiced(reading: InCompany) {
 
 /** What an invoice is ahead of, under '', is for its customer's oldest deliveries that have none. Answers what it is for then. */
 async function takeUp(reading: InCompany, customer: string, before: Partial<Record<string, number>>) {
-  const orders = { ...before }
-  let left = orders[''] ?? 0
+  const { '': ahead = 0, ...orders } = before
+  let left = ahead
   for (const { order, party, amount } of await uninvoiced(reading)) {
     const part = party === customer ? Math.min(left, amount) : 0
     orders[order] = round((orders[order] ?? 0) + part)
     left = round(left - part)
   }
-  orders[''] = left
-  return Object.fromEntries(Object.entries(orders).filter(([, part]) => part)) as Record<string, number>
+  // Those that have left are told first.
+  const parts = [...Object.entries(orders), ['', left] as const]
+  return Object.fromEntries(parts.filter(([, part]) => part)) as Record<string, number>
 }
 
 /** Where more is invoiced than was delivered, only the user knows whether that is for goods that leave next. */
