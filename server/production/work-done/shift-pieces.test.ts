@@ -171,20 +171,23 @@ test('a piece of the last shift that nobody has reported leaves the next report,
   ])
 })
 
-test('what 整单报工 has told of the last shift leaves its worker’s next report on its own day', async () => {
-  const { rt, post, dispatch, pick, begin, end, ways, made } = await openOnMonday()
-  const no = await dispatch('货架', 7)
-  await pick(no)
-  await begin(`${MONDAY} 08:00`)
-  await ways.整单报工(7, no)
-  await end(`${MONDAY} 17:00`, 7)
-  setClock(`${THURSDAY} 17:00`)
-  await post('/proc/report', { rt, step: 2, wo: '', by: WORKER, qty: 31 }, 'manager')
-  expect(await made()).toEqual([
-    [MONDAY, 7],
-    [THURSDAY, 31],
-  ])
-})
+test.each([1, 31])(
+  'what 整单报工 has told of the last shift leaves its worker’s next report of %i on its own day',
+  async (qty) => {
+    const { rt, post, dispatch, pick, begin, end, ways, made } = await openOnMonday()
+    const no = await dispatch('货架', 7)
+    await pick(no)
+    await begin(`${MONDAY} 08:00`)
+    await ways.整单报工(7, no)
+    await end(`${MONDAY} 17:00`, 7)
+    setClock(`${THURSDAY} 17:00`)
+    await post('/proc/report', { rt, step: 2, wo: '', by: WORKER, qty }, 'manager')
+    expect(await made()).toEqual([
+      [MONDAY, 7],
+      [THURSDAY, qty],
+    ])
+  },
+)
 
 test('what a worker reports in the morning for the shift before stays in their list of today once it is confirmed', async () => {
   const { get, dispatch, begin, end, ways } = await openOnMonday()

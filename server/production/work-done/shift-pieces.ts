@@ -58,14 +58,9 @@ export async function isAllNamed(reading: InCompany, at: AtStepOnDay) {
 
 type AtStepOnDay = Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>
 
-/** What this worker, or without one everybody, has reported on that day, and named at the end of shifts. */
 async function namedBy(reading: InCompany, { unit, worker, ...at }: AtStepOnDay) {
-  const all = await namedAt(reading, { ...at, unit: measureOf(unit) })
-  const own = all.filter((row) => !worker || row.worker === worker)
-  return {
-    reported: sum(own, (row) => row.reported.good),
-    atShiftEnd: sum(own, (row) => row.atShiftEnd.good),
-  }
+  const { reported, atShiftEnd } = ownOf(await namedAt(reading, { ...at, unit: measureOf(unit) }), worker)
+  return { reported: reported.good, atShiftEnd: atShiftEnd.good }
 }
 
 /**
@@ -79,13 +74,15 @@ export async function dayOfReport(
 ) {
   if (day) return day
   const today = by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
-  // Whoever names no worker speaks of everybody's pieces.
   const worker = by?.id ?? ''
   const last = await lastDayOver(reading, step, worker)
   if (!last || last >= today) return dayOf(reading, today)
-  const { reported, atShiftEnd } = await namedBy(reading, { day: last, step, unit, worker })
-  const ofCrew = ownOf(await namedAt(reading, { day: last, step, unit: measureOf(unit) }), '').reported.good
-  const isOver = (reported || ofCrew) && exact(reported + qty * piecesIn(unit)) > atShiftEnd
+  const named = await namedAt(reading, { day: last, step, unit: measureOf(unit) })
+  // Whoever names no worker speaks of everybody's pieces, and so has who named none before.
+  const theirs = named.filter((row) => !worker || !row.worker || row.worker === worker)
+  const reported = sum(theirs, (row) => row.reported.good)
+  const atShiftEnd = sum(theirs, (row) => row.atShiftEnd.good)
+  const isOver = reported && exact(reported + qty * piecesIn(unit)) > atShiftEnd
   return dayOf(reading, isOver ? today : last)
 }
 
