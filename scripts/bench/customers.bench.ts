@@ -59,7 +59,7 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
   await tap('供应商 ›', '.empty')
   row('customers: the archive opens again', await tap('客户 ›', '.row'), AIM)
   row('customers: a search in the archive', await search('贸易 9876'), AIM)
-  row('customers: a record opens', await tap('贸易 9876', '.party-head'), AIM)
+  row('customers: a record opens', await tap('贸易 9876', '.face-head'), AIM)
 
   await visit('fn=vContracts')
   await tap('XS-', '.facts')
