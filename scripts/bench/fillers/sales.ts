@@ -47,8 +47,8 @@ export async function fillSales(change: Acting, years = 2) {
     const { id: party, name } = customers[i % 500]!
     const received = isOld ? 500_000 : (i % 4) * 100_000
     await change.sql`insert into receivables
-      (company, id, party, customer, amount, received, order_no, invoice_no, bill_date, due_date)
-      values (${change.session.company}, ${i + 1}, ${party}, ${name}, 500000, ${received}, '', '',
+      (company, id, party, customer, amount, received, unsold, order_no, invoice_no, bill_date, due_date)
+      values (${change.session.company}, ${i + 1}, ${party}, ${name}, 500000, ${received}, 0, '', '',
         ${day}, ${dayText(30, instantOf(day))})`
   }
 }

@@ -33,15 +33,17 @@ const beyond = CHAIN_ORDERS.derived(({ order_no, items }) => {
   return lines.length ? lines : undefined
 })
 
-/** The shipments with what of them isn't billed by their order: the last ones were beyond it. */
-async function sentBeside(reading: InCompany) {
+/** The shipments that the bill `but` is for, or of which their order doesn't bill all: the last ones were beyond it. */
+async function sentBeside(reading: InCompany, but: number) {
   const left = new Map<string, { over: number; price: number }>((await beyond(reading)).flat())
-  const found = (await sent(reading)).toReversed().map(({ order, served, worth, ...goods }) => {
+  const found = (await sent(reading)).toReversed().flatMap((shipment) => {
+    const { over = 0, price = 0 } = left.get(`${shipment.order} ${shipment.served?.line}`) ?? {}
+    // Nearly all are billed by their order.
+    if (shipment.order && !over && !shipment.billed[but]) return []
+    const { order, served, worth, ...goods } = shipment
     if (!order) return { ...goods, owed: worth }
-    const line = `${order} ${served?.line}`
-    const { over = 0, price = 0 } = left.get(line) ?? {}
     const part = Math.min(served?.qty ?? 0, over)
-    if (part) left.set(line, { over: over - part, price })
+    if (part) left.set(`${order} ${served?.line}`, { over: over - part, price })
     return { ...goods, qty: `${goods.qty}，超出订单的部分`, owed: round(part * price) }
   })
   return found.toReversed()
@@ -60,7 +62,7 @@ export const sentFor = async (reading: InCompany, { id }: Pick<Bill, 'id'>) =>
 export async function unbilledGoods(reading: InCompany, but = 0): Promise<Unbilled[]> {
   const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
   const names = await namesOfCustomers(reading)
-  const open = (await sentBeside(reading)).flatMap(({ billed, owed, cus, ...goods }) => {
+  const open = (await sentBeside(reading, but)).flatMap(({ billed, owed, cus, ...goods }) => {
     const { [but]: own, ...others } = billed
     const amount = round(owed - sum(Object.values(others), (part = 0) => part))
     const isOpen = own || (amount > 0 && goods.at >= since)
