@@ -30,6 +30,10 @@ export const Signed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1
 export const FromMonth = Type.Optional(
   Type.String({ pattern: '^20\\d\\d-(0[1-9]|1[0-2])$', title: '生效月份' }),
 )
+/** The day from which it holds, or a month from its beginning. */
+export const FromDay = Type.Optional(
+  Type.String({ pattern: '^20\\d\\d-(0[1-9]|1[0-2])(-\\d\\d)?$', title: '生效日期' }),
+)
 
 /** The bodies of an action on one record. */
 export const ById = Type.Object({ id: Id })

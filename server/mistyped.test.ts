@@ -120,9 +120,9 @@ test('3. a rate of ¥25 for ¥2.5, corrected after three have reported, one of w
   const [{ id }] = (await plant.get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id, action: 'pass' })
   expect(await wages()).toBe(65)
-  // A rise from today on asks the same, and leaves them alone.
+  // A rise from today on asks the same, and is paid all day.
   await post('/route/save', { code: rt, was: { steps }, now: { steps: more } })
-  expect(await wages()).toBe(65)
+  expect(await wages()).toBe(78)
 })
 
 test.each([

@@ -73,9 +73,9 @@ export type Named = Record<keyof typeof LACKS, string[]>
 
 /** What a month of somebody's comes to, before anybody types a figure. */
 export interface Work {
-  /** The pay of a whole month. */
+  /** The pay of a whole month: the average of its days, of which those that are paid by the piece have none. */
   salary: number
-  /** What the month's pieces bring, where they are paid in place of the salary. */
+  /** What the pieces of such days bring. */
   wages?: number
   /** What the pieces of earlier months bring that were confirmed after those had been paid. */
   late?: number
@@ -155,7 +155,8 @@ export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar):
   const slip = untaxed(work, typed)
   const { all } = work.tally
   // The year's months without a slip here are taken for whole ones without overtime.
-  const usual = untaxed({ ...work, late: 0, otH: 0, tally: { all, here: all, missed: 0 } }, {})
+  const whole = work.wages === undefined ? { all, here: all, missed: 0 } : work.tally
+  const usual = untaxed({ ...work, late: 0, otH: 0, tally: whole }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
   const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))
@@ -163,14 +164,12 @@ export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar):
 }
 
 /** The slip before the tax and the other deductions. */
-function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): Reckoned {
+function untaxed({ salary, wages, late = 0, tally, ...work }: Work, typed: Typed): Reckoned {
   const due = salaryFor(salary, tally)
-  const work =
-    wages !== undefined
-      ? { base: wages, ot: 0, perf: 0, otH: 0 }
-      : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
-  const { base = work.base, ot = work.ot, perf = work.perf } = typed
-  const unpaid = wages !== undefined ? 0 : Math.min(yuan(due.cut), base)
+  const otH = wages === undefined ? work.otH : 0
+  const { base = round(yuan(due.base) + (wages ?? 0)), ot = overtimePay(salary, otH) } = typed
+  const { perf = yuan(due.base * 0.1) } = typed
+  const unpaid = Math.min(yuan(due.cut), base)
   // A reward that was typed below 0 takes no more than the days missed have left.
   const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
@@ -186,7 +185,7 @@ function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): R
     fund,
     tax: 0,
     deduct: unpaid,
-    otH: work.otH,
+    otH,
     unpaid,
     missed: unpaid ? tally.missed : 0,
     late,

@@ -40,10 +40,11 @@ export interface PaySheet {
   /** The months that can be chosen, newest first. */
   months: string[]
   /**
-   * `payable` tells that the slip stands as a passed calculation has it, and `changed` that it no longer does. The
-   * caller doesn't pay or change one that is `own`.
+   * `payable` tells that the slip stands as a passed calculation has it, and `changed` that it no longer does. An
+   * `early` one is of somebody who has left, and needn't wait for the month's end. The caller doesn't pay or change one
+   * that is `own`.
    */
-  slips: (Payslip & { payable: boolean; changed: boolean; own: boolean })[]
+  slips: (Payslip & { payable: boolean; changed: boolean; early: boolean; own: boolean })[]
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean

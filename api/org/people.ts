@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { WAGE_SUBJECTS, type WageSubject } from '../finance/ledger/subjects'
-import { type ById, type Editing, FromMonth, Mobile, OneOf, Saving } from '../schemas'
+import { type ById, type Editing, FromDay, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import { EMPLOYEE_STATUSES, type Stay } from './employee-rules'
 import type { Who } from './who'
@@ -52,16 +52,13 @@ export type Employee = Static<typeof Employee> & {
   barred?: true
 }
 
-/** What a record said until the last day on which it held. */
-export interface Former {
+/** What a record said until the last day on which it held: the facts that have changed since. */
+export interface Former extends Partial<Pick<Employee, 'salary' | 'pos' | 'deptId'>> {
   until: string
-  salary: number
-  pos: string
-  deptId: number
 }
 
-/** `from` is that of a changed salary, post or department. */
-const key = { no: EmployeeNo, from: FromMonth }
+/** `from` is the first day of a changed salary, post or department: today where it is missing. */
+const key = { no: EmployeeNo, from: FromDay }
 
 /** A new record by all its fields, or an edit of the one with that number. */
 export const EmployeeSaving = Saving<typeof key, typeof EmployeeFields, typeof Employee>(

@@ -106,7 +106,8 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
     const employee = employeeOf.get(personKey(row))
     if (!employee || !isUnpaid(employee) || !(salary || join)) continue
     checkedDay(join, '入职日期')
-    await keepEmployee(sql, company, { ...employee, salary, join: join || employee.join })
+    const since = join || employee.join
+    await keepEmployee(sql, company, { ...employee, salary, join: since }, since)
     filled++
   }
   const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))

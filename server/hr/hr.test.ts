@@ -7,7 +7,7 @@ import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Anomaly } from '../../api/hr/statistics'
 import type { Employee } from '../../api/org/people'
-import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
+import { dayText, daysFrom, instantOf, lastDayOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
 import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
@@ -470,6 +470,7 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 })
 
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${lastDayOf(month)} 18:00`) })
   await app.database.change(async (change) => {
     const { sql } = change
     const within = { sql, session: { company: OTHER_COMPANY } }

@@ -11,7 +11,7 @@ import {
   type EmployeesApi,
 } from '../../api/org/people'
 import { isPhone, plainPhone } from '../../api/phones'
-import { thisMonth } from '../../api/times'
+import { dayText } from '../../api/times'
 import type { ServerRole } from '../../api/shell/session'
 import { audit, demand, type Endpoints, refuse } from '../base/endpoints'
 import { mayManage } from '../base/caller'
@@ -122,7 +122,7 @@ async function addRecords({ sql, session, body }: Acting & { body: Static<typeof
 async function changeRecord(
   change: Acting,
   before: Employee,
-  { from = thisMonth(), ...edit }: Edit<EmployeeFields> & { from?: string },
+  { from, ...edit }: Edit<EmployeeFields> & { from?: string },
 ) {
   const { sql, session } = change
   const scope = await scopeOf(change)
@@ -138,8 +138,9 @@ async function changeRecord(
     after.name = checkedName(after.name)
     await followName(change, after.no, after.name)
   }
-  await keepEmployee(sql, session.company, after, from === thisMonth() ? undefined : firstDayOf(from))
-  if (after.salary !== before.salary) await salaryChanged(change, after, firstDayOf(from))
+  const since = from ? firstDayOf(from) : dayText()
+  await keepEmployee(sql, session.company, after, since)
+  if (after.salary !== before.salary) await salaryChanged(change, after, since)
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   if (placeOf(after) !== placeOf(before)) await placeChanged(change, after)
   const phone = plainPhone(after.ph ?? '')

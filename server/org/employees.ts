@@ -13,7 +13,7 @@ import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
-import { nothingSaid, pastAfter, recordOn } from './past-facts'
+import { pastAfter, recordOn } from './past-facts'
 import { logOrg } from './log'
 import { postOf } from './people'
 import { linkRecord, linkRecords, placeMember } from './record-links'
@@ -261,7 +261,7 @@ export async function joinRecords(sql: Sql, company: number, gone: number, into:
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */
 export async function addEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
-  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept), past: nothingSaid() }
+  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
   const id = newId()
   await sql`insert into employees (company, no, id, data, contract_end)
     values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)}, ${contractEnd(record)})`

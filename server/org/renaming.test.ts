@@ -2,12 +2,12 @@
  * A company in the middle of its work. Then all its people get one name, and each department the name that another had:
  * whatever went by a name would now go elsewhere.
  */
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
 import type { ApprovalDocument } from '../../api/approval/documents/record'
 import { nodeOf } from '../../api/approval/flows'
 import { DEMO_PEOPLE } from '../../api/demo'
 import type { ServerDept } from '../../api/org/people'
-import { dayText, thisMonth } from '../../api/times'
+import { dayText, instantOf, lastDayOf, thisMonth } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { templateSettings } from '../testing/template-settings'
 
@@ -95,7 +95,9 @@ beforeAll(async () => {
   const leave = { type: '年假', from: `${month}-10`, to: `${month}-11`, reason: '' }
   await must(worker('POST /hr/leave/submit', leave))
   await must(boss('POST /hr/shift/save', { date: dayText(), bz: '甲班', who: WORKER.name, cls: '早班' }))
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${lastDayOf(month)} 18:00`) })
   await must(boss('POST /hr/pay/submit', { month, dept: '后道车间', note: '' }))
+  vi.useRealTimers()
 })
 
 const file = (by: Send) =>

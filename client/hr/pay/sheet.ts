@@ -143,12 +143,12 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
-    slip.changed && isUnpaid(slip) ? step('提交核算', () => submitOne(slip), true) : nothing,
+    (slip.changed || slip.early) && !slip.payable && isUnpaid(slip) ? step('提交核算', () => submitOne(slip), true) : nothing,
     last,
   )
 }
 
-/** After a correction, the approver reads this slip alone. */
+/** After a correction, or of who has left before the month's end, the approver reads this slip alone. */
 async function submitOne({ month, no, name, dept, ...slip }: Slip) {
   if (await ask(`提交 ${name} 的工资核算？\n实发 ${money(payFigures(slip).net)}`))
     await saved(apiPost('/hr/pay/submit', { month, dept, no, note: '' }), {

@@ -7,7 +7,7 @@ import { state } from '../../shell/session/user'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 
-test('a new salary asks from which month it holds, this one unless told otherwise', async () => {
+test('a new salary asks from which day it holds, the first of this month unless told otherwise', async () => {
   openPage(screens)
   enter()
   state.role = 'admin'
@@ -29,10 +29,10 @@ test('a new salary asks from which month it holds, this one unless told otherwis
   })
   await show('vEmpEdit', 'E002')
   await expect.element(page.getByLabelText('月薪（元）')).toBeVisible()
-  await expect.element(page.getByLabelText('从哪月起')).not.toBeInTheDocument()
+  await expect.element(page.getByLabelText('从哪天起')).not.toBeInTheDocument()
   await page.getByLabelText('月薪（元）').fill('9000')
-  await expect.element(page.getByLabelText('从哪月起')).toBeVisible()
+  await expect.element(page.getByLabelText('从哪天起')).toBeVisible()
   await page.getByRole('button', { name: '保存档案' }).click()
   const saved = () => sent.find(([key]) => key === 'POST /hr/emp/save')?.[1]
-  await expect.poll(saved).toMatchObject({ now: { salary: 9000 }, from: thisMonth() })
+  await expect.poll(saved).toMatchObject({ now: { salary: 9000 }, from: `${thisMonth()}-01` })
 })

@@ -4,7 +4,7 @@ import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
 import type { NewEmployee } from '../../../api/hr/dossiers'
 import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
-import { dayText } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -110,7 +110,7 @@ export async function vEmpEdit(no: string) {
 type EditedElsewhere = 'tags' | 'isHead' | 'avatar' | 'st' | 'userId' | 'id'
 
 function fullForm(employee: Employee) {
-  const { no, name, ph, join, cno, cst, cs, ce, emg, salary } = employee
+  const { no, name, ph, join, enrolled, cno, cst, cs, ce, emg, salary } = employee
   // Only the management moves itself: a department decides whose records one keeps.
   const moves = () => myScope().all || no !== myScope().no
   const place = placeFields(employee.deptId, employee.pos, employee.dept, moves)
@@ -138,10 +138,14 @@ function fullForm(employee: Employee) {
         when: () => myScope().all,
         note: '工资条另加 10% 绩效奖金：月薪 6,000 元，应发 6,600 元',
       }),
-      // The salary with which everybody begins is no agreed one, so the real one holds from the entry on.
-      from: field.fromMonth('更早月份的工资、考勤和产量仍按原来的月薪、岗位和部门计', {
-        value: salary === FIRST_SALARY ? join?.slice(0, 7) : undefined,
-        when: () => isMoved,
+      from: field.date('从哪天起', {
+        // The salary with which everybody begins is no agreed one, so a newcomer's real one holds from the entry on.
+        value: salary === FIRST_SALARY && join && join > monthBefore(thisMonth()) ? join : `${thisMonth()}-01`,
+        max: dayText(),
+        required: true,
+        note: '之前的工资、考勤和产量仍按原来的月薪、岗位和部门计。原来填错的，请选入职日期',
+        // Of an account's record, nothing has been said before.
+        when: () => isMoved && Boolean(join || !enrolled),
       }),
       emg: emergencyField(emg),
     } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere> | 'from', unknown>,

@@ -50,12 +50,12 @@ export function select<Key extends string | number>(
 }
 
 /** The month from which a changed fact holds: this one, or an earlier one that was entered wrongly. */
-export function fromMonth(note: string, { value, when }: Pick<Options<string>, 'value' | 'when'> = {}) {
+export function fromMonth(note: string) {
   const months = Array.from({ length: 13 }, (_, back) => monthBefore(thisMonth(), back))
   return select(
     '从哪月起',
     months.map((month) => [month, monthText(month)] as const),
-    { value: value && months.includes(value) ? value : months[0], required: true, note, when },
+    { value: months[0], required: true, note },
   )
 }
 

@@ -1,6 +1,6 @@
 /**
  * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never
- * both. An exchange takes the hours of the oldest months whose payslips, once submitted, don't pay them.
+ * both. An exchange takes the hours of the oldest months whose payslips, once paid, don't pay them.
  */
 import { stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
@@ -9,7 +9,7 @@ import type { Balance } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { DEMO_CREDIT } from '../demo'
-import { fixedSlips, keptSlips } from '../pay/kept'
+import { isFixed, keptSlips } from '../pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
 export async function balanceOf(reading: InCompany, emp: string, year?: string): Promise<Balance> {
@@ -30,7 +30,6 @@ export async function hoursToPay(reading: InCompany, month: string) {
 /** The hours that an employee can still exchange, by month, the oldest first. */
 export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
-  const isFixed = await fixedSlips(reading)
   for (const slip of (await keptSlips(reading, { from: '', no: emp })).filter(isFixed)) {
     const { month, ot, otH, otLate = {} } = slip
     const hours = left.get(month)
@@ -46,7 +45,6 @@ export async function lateHours(
   { no, month, otLate = {} }: Pick<Payslip, 'no' | 'month' | 'otLate'>,
   hours: number,
 ) {
-  const isFixed = await fixedSlips(reading)
   const settled = (await keptSlips(reading, { from: '', before: month, no })).filter(isFixed)
   const left = new Map<string, number>()
   for (const [late, hoursOfMonth] of await hoursToExchange(reading, no))

@@ -1,4 +1,4 @@
-/** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
+/** What is settled once its month is paid, or its pay entered by hand, no longer changes that pay. */
 import { groupBy } from '../../../api/groups'
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
@@ -8,7 +8,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { employeesOf } from '../../org/employees'
 import { whoSeesTo } from '../../org/people'
-import { type FixedSlip, fixedSlips, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
+import { type FixedSlip, isFixed, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
 import { reckoningOf } from './payslips'
 
 /** Those who may correct anybody's payslip. */
@@ -26,14 +26,11 @@ export async function tellIfPaid(
   text = putRight('考勤'),
 ) {
   const months = new Set(days.map((day) => day.slice(0, 7)))
-  const isFixed = await fixedSlips(change)
   const slips = (await keptSlips(change, { from: '', no: emp })).filter(
     (slip) => months.has(slip.month) && isFixed(slip),
   )
   if (!slips.length) return
-  const states = groupBy(slips, (slip) =>
-    !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写',
-  )
+  const states = groupBy(slips, (slip) => (isOpen(slip) ? '已手工填写' : '已发放'))
   const settled = [...states].map(
     ([st, slips]) => `${slips.map(({ month }) => month).join('、')} 的工资${st}`,
   )
@@ -57,7 +54,6 @@ const LATER = putRight('在职日期')
 export const tellOfPaidStay: Hears['stayChanged'] = async (change, { no, name, dept, pos }, day) => {
   if (isDemoCompany(change)) return
   const slips = await keptSlips(change, { from: day.slice(0, 7), no })
-  const isFixed = await fixedSlips(change)
   const people = [...(await whoSeesTo(change, PAYING)), change.session.user]
   let overpaid = 0
   /** The last month that was paid. */

@@ -6,6 +6,8 @@ import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '
 import type { Stored } from '../../../api/records'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
+import { isWorking } from '../../../api/org/employee-rules'
+import { dayText, lastDayOf, monthText } from '../../../api/times'
 import type { Hears } from '../../base/hears'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
@@ -19,7 +21,7 @@ import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids
 import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
-import { CALCULATIONS, isOpen, keepSlip } from './kept'
+import { CALCULATIONS, isOpen } from './kept'
 import { payrollOf, payScopeOf } from './payslips'
 
 const TYPE = '工资核算'
@@ -46,12 +48,16 @@ export const approval: Endpoints<ApprovalApi> = {
       const ownDept = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
       const dept = body.dept === ALL_DEPTS && !scope.all ? ownDept : body.dept
       const { no: emp } = body
-      const all = (await payrollOf(change, month)).slips
+      const { slips: all, employees } = await payrollOf(change, month)
       const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)
       if (!slips.length) refuse(emp ? '该员工没有待发放的工资条' : '该部门暂无员工')
       const named = emp ? slips[0]!.dept : dept
       const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
       await refuseSecond(change, { month, deptId, emp })
+      if (!isOver(change, month) && (!emp || isWorking(employees.get(emp)!)))
+        refuse(
+          `${monthText(month)}还没有结束，月末最后一天起才能提交核算\n已离职的员工，可在「工资发放」里单独提交`,
+        )
       const totals = payTotals(slips)
       const no = await CALCULATIONS.newKey(
         change,
@@ -67,8 +73,6 @@ export const approval: Endpoints<ApprovalApi> = {
         st: '待审批',
         figures: figuresOf(slips),
       })
-      // From now on the figures are those that were submitted, whatever changes in the records.
-      for (const slip of slips) if (isOpen(slip)) await keepSlip(change, { ...slip, calc: no })
       const vals = {
         核算月份: month,
         核算部门: emp ? `${named} ${slips[0]!.name}` : dept,
@@ -111,14 +115,14 @@ export const moveCalculations: Hears['departmentsJoined'] = (change, gone, into)
     calculation.deptId === gone ? { ...calculation, deptId: into } : undefined,
   )
 
-/** Each employee's figures for the month as they were last approved, and by which calculation, by employee number. */
+/** Before its last day, a month has ended only for who has left. */
+export const isOver = (reading: InCompany, month: string) =>
+  isDemoCompany(reading) || dayText() >= lastDayOf(month)
+
+/** Each employee's figures for the month as they were last approved, by employee number. */
 export async function approvedIn(reading: InCompany, month: string) {
   const passed = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).passed)
-  return new Map(
-    passed.flatMap(({ no: calc, figures }) =>
-      Object.entries(figures).map(([emp, each]) => [emp, { ...each, calc }] as const),
-    ),
-  )
+  return new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
 }
 
 /** Whoever pays a corrected slip reads what its employee may have got already. */

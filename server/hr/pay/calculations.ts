@@ -113,29 +113,30 @@ export const calculations: Endpoints<CalculationsApi> = {
   },
 }
 
-/** Lets these figures be reckoned again, also on a slip that was submitted. */
+/** Lets these figures be reckoned again. */
 async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
   const typed: Typed = { ...slip.typed }
   for (const key of keys) delete typed[key]
-  if (slip.calc || slip.byHand || Object.keys(typed).length < Object.keys(slip.typed).length)
+  if (slip.byHand || Object.keys(typed).length < Object.keys(slip.typed).length)
     await keepTyped(change, slip, typed)
 }
 
 /** What the screens tell of the month's work, beside the slip. */
 function explained({ salary, tally, otH, made, reported, wages, late = 0, ...facts }: Facts): AutoPay {
-  const { isPaidByPiece, salaried, isUndated, isDatedByAccount } = facts
+  const { isPaidByPiece, isUndated, isDatedByAccount } = facts
+  const { base, cut } = salaryFor(salary, tally)
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
+    const salaried = yuan(base - cut)
     const done = made.map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`).join('、')
     const parts = [
-      done && `完成 ${done}，报工工资合计 ${money(wages - salaried)}`,
+      done && `完成 ${done}，报工工资合计 ${money(wages)}`,
       salaried && `按月薪的日子 ${money(salaried)}`,
       lateText,
     ]
-    const amount = round(wages + late)
+    const amount = round(wages + salaried + late)
     return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, made }
   }
-  const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing } = tally
   const parts = [
     isPaidByPiece && (made.length ? '本月报工没有工资' : '本月没有报工'),

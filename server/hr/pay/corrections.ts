@@ -28,6 +28,7 @@ import { recordOn } from '../../org/past-facts'
 import { hoursToPay, lateHours } from '../applications/overtime'
 import { EXCHANGES } from '../applications/request-records'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
+import { isOver } from './approval'
 import { type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped } from './kept'
 import { payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
@@ -91,6 +92,9 @@ export const corrections: Endpoints<CorrectionsApi> = {
         const { figures, typed, salary } = await reckonedWith(change, before, after)
         // Whoever takes over what is reckoned lets the slip follow the month again.
         if (haveSameFigures(after, figures)) await keepTyped(change, after, typed)
+        // A reward or an advance that is entered before the month's end leaves the other figures to the rest of it.
+        else if (!isOver(change, month) && changes.every(({ k }) => k === 'bonus' || k === 'deduct'))
+          await keepTyped(change, after, { ...before.typed, bonus: typed.bonus, deduct: typed.deduct })
         else {
           const paid = after.ot === before.ot ? {} : await overtimePaid(change, after, salary)
           await keepByHand(change, { ...after, ...paid })
@@ -102,7 +106,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
         '修改工资条',
         `${before.name} ${month}${changes.length ? `（${changes.length} 项）` : ''}`,
       )
-      return { net: payFigures(after).net }
+      return { net: payFigures(await slipOf(change, month, no)).net }
     },
   },
 

@@ -1,9 +1,8 @@
 /**
- * What is stored of payslips. Until somebody submits a slip, that is only what people typed on it: its figures are
- * reckoned whenever it is read.
+ * What is stored of payslips. Until a slip is paid, that is only what people typed on it: its figures are reckoned
+ * whenever it is read.
  */
 import { states } from '../../base/database'
-import { stateOf } from '../../../api/approval/documents/record'
 import { FIGURE_KEYS, payFigures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
@@ -28,17 +27,11 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
-const holdingCalculations = CALCULATIONS.derived(({ no, st }) =>
-  stateOf(st).passed || stateOf(st).waits ? no : undefined,
-)
-
 /** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
   /** What it pays for pieces, by the month in which they were made. Only who may be paid by them has it. */
   pieces?: Record<string, number>
-  /** The calculation that fixes the figures while it waits or has passed. */
-  calc?: string
   /** Somebody has entered the figures as they stand, so nothing but 重算 changes them. */
   byHand?: true
   /** The part of the typed deduction that takes back what earlier slips have paid for days after the last one. */
@@ -50,13 +43,9 @@ export type KeptSlip = FixedSlip | OpenSlip
 /** It isn't paid yet. */
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => !PAYSLIP_STATES[st].paid
 const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
-
-/** Answers a function that tells a slip with fixed figures from one that is reckoned. */
-export async function fixedSlips(reading: InCompany) {
-  const holding = new Set(await holdingCalculations(reading))
-  return (slip: KeptSlip): slip is FixedSlip =>
-    !isOpen(slip) || slip.byHand === true || holding.has(slip.calc ?? '')
-}
+/** The others are reckoned. */
+export const isFixed = (slip: KeptSlip): slip is FixedSlip =>
+  !isOpen(slip) || ('byHand' in slip && slip.byHand === true)
 
 interface Months {
   /** All from this month on. */
@@ -105,7 +94,7 @@ export async function paidBetween({ sql, session }: InCompany, from: string, bef
 /** Keeps the figures of an open slip as somebody entered them. Its deductions take no more than its pay. */
 export function keepByHand(change: InCompany, slip: FixedSlip) {
   const withoutDeduction = payFigures({ ...slip, deduct: 0 }).net
-  const figures = { ...slip, deduct: Math.min(slip.deduct, withoutDeduction), calc: undefined }
+  const figures = { ...slip, deduct: Math.min(slip.deduct, withoutDeduction) }
   const typed: Typed = Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
   typed.bonus = round(slip.bonus - (slip.late ?? 0))
   typed.deduct = round(slip.deduct - (slip.unpaid ?? 0))
@@ -115,7 +104,7 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
   const kept = { ...slip, typed }
-  const facts = ['calc', 'byHand', 'otH', 'otLate', 'unpaid', 'missed', 'late', 'pieces'] as const
+  const facts = ['byHand', 'otH', 'otLate', 'unpaid', 'missed', 'late', 'pieces'] as const
   for (const key of [...FIGURE_KEYS, ...facts]) Reflect.deleteProperty(kept, key)
   return keepSlip(change, kept)
 }

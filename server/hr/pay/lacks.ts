@@ -1,13 +1,7 @@
 /** Who has worked and isn't paid for it, so that somebody looks before the pay is approved. */
 import { hasCome } from '../../../api/hr/attendance-rules'
-import {
-  isPieceWorker,
-  money,
-  type Named,
-  salaryDue,
-  type Typed,
-  unreportedDays,
-} from '../../../api/hr/pay-rules'
+import { FIRST_SALARY } from '../../../api/hr/import-rules'
+import { money, type Named, salaryDue, type Typed, unreportedDays } from '../../../api/hr/pay-rules'
 import { round, figureText } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
@@ -18,7 +12,7 @@ import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { daysIn } from '../attendance/days'
 import type { FixedSlip } from './kept'
 import { payScopeOf } from './payslips'
-import { ownOf, stepsWithout, termsIn, whoseReportsWait } from './piece-work'
+import { ownOf, salariedIn, stepsWithout, termsIn, whoseReportsWait } from './piece-work'
 import type { Facts } from './work'
 
 interface Calculated {
@@ -44,7 +38,7 @@ export async function lacksOf(
   const slips = open.map(({ no, name, typed }) => ({ no, name, typed, ...workOf(byNo.get(no)!, typed) }))
   // Whoever has left, or owns the company, gets a slip only once their reports earn something.
   const seen = people.filter((each) => inScope(scope, each))
-  const byPiece = seen.filter((each) => isPieceWorker(each, 1) || termsIn(each, month).length)
+  const byPiece = seen.filter((each) => termsIn(each, month).some((terms) => terms.byPiece))
 
   const named = (holds: (work: (typeof slips)[number]) => boolean) =>
     slips.flatMap((each) => (holds(each) ? each.name : []))
@@ -61,14 +55,14 @@ export async function lacksOf(
     const atShiftEnd = atShiftEndOf(no).map(
       ({ op, qty, unit }) => `${op} ${figureText(round(qty, 3))}${unit}`,
     )
-    const { wages, salary, tally } = slips.find((each) => each.no === no) ?? {}
+    const { wages, tally } = slips.find((each) => each.no === no) ?? {}
     if (wages === undefined) return atShiftEnd
-    const onSalary = termsIn(byNo.get(no)!, month).filter(({ byPiece }) => !byPiece)
+    const onSalary = salariedIn(byNo.get(no)!, month)
     const isPieceDay = (day: string) => !onSalary.some(({ from, until }) => day >= from && day <= until)
     const came = cameOn(no).filter((day) => day < dayText() && isPieceDay(day))
     const days = came.length && unreportedDays(came, new Set(logsOf(no).map(({ date }) => date)))
     // Where nobody knows on which days they came, the salary on record tells that most are missing.
-    const isLittle = !cameOn(no).length && wages < salaryDue(salary!, tally!) / 2
+    const isLittle = !cameOn(no).length && wages < salaryDue(byNo.get(no)!.salary ?? 0, tally!) / 2
     return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages)}` : [], atShiftEnd].flat()
   }
   return {
@@ -78,7 +72,10 @@ export async function lacksOf(
     unpriced: withWhy(unpricedOf),
     untimed: withWhy(untimedOf),
     salaried: slips.flatMap(({ name, isPaidByPiece, reported, salary, tally }) =>
-      !isPaidByPiece && reported > salaryDue(salary, tally) / 2 ? `${name}（${money(reported)}）` : [],
+      // With the salary that every newcomer gets, nobody has said yet that it pays for the pieces.
+      !isPaidByPiece && reported > (salary === FIRST_SALARY ? 0 : salaryDue(salary, tally) / 2)
+        ? `${name}（${money(reported)}）`
+        : [],
     ),
     absent: named(({ absent }) => absent > 0),
     overtime: slips.flatMap(({ name, wages, otH, typed }) =>

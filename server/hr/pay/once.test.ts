@@ -1,16 +1,19 @@
 /** Wages that somebody has booked by hand are paid once, and an advance is taken off once. */
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { daysOfMonth, dayText, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import { daysOfMonth, dayText, instantOf, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 import { bookWork } from '../../production/work-done/book-work'
 
+// This month's pay is submitted, too.
+vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${lastDayOf(thisMonth())} 18:00`) })
+afterAll(() => vi.useRealTimers())
 const app = await shareTestApp()
 await app.database.change(
   ({ sql }) => sql`update members set role = 'admin' where company = ${OTHER_COMPANY} and user_id = 2`,
@@ -134,11 +137,11 @@ test('what was paid for days after the last one is proposed on the next slip, un
 })
 
 test('pieces that are taken back after their month was paid lower the next pay', async () => {
-  const { no, name, dept } = ((await boss.must('GET /hr/emps')) as Employee[]).find(
-    (each) => each.no === 'E002',
-  )!
-  await saveEmployee(app, boss.token, { no, name, dept, pos: '计件工', salary: 0, join: '2020-01-01' })
+  const no = 'E002'
+  const { name } = ((await boss.must('GET /hr/emps')) as Employee[]).find((each) => each.no === no)!
   const older = monthBefore(month, 2)
+  const was = { salary: 8000, pos: '' }
+  await boss.must('POST /hr/emp/save', { no, from: older, was, now: { salary: 0, pos: '计件工' } })
   const book = (qty: number, day: string) =>
     app.database.change(({ sql }) => {
       const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '' } }
@@ -167,8 +170,8 @@ test('pieces that are taken back after their month was paid lower the next pay',
   const made = [[1040, 2, 2080]]
   expect(await own(thisMonth())).toEqual([made, [], undefined])
   const { base } = after
-  const was = { month: thisMonth(), no, was: { base }, now: { base: base + 25 } }
-  await boss.must('POST /hr/pay/edit', was)
+  const correction = { month: thisMonth(), no, was: { base }, now: { base: base + 25 } }
+  await boss.must('POST /hr/pay/edit', correction)
   await approve(thisMonth())
   await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
   expect(await own(thisMonth())).toEqual([made, [-800, 25], 1305])
@@ -206,7 +209,7 @@ test('a salary that is corrected for several settled months is told of once', as
   const { list } = await accountant.must('GET /notice/list')
   const titles = list.map(({ title }: { title: string }) => title)
   expect(titles.filter((title: string) => title.includes('李小满') && title.includes(older))).toEqual([
-    `💰 李小满 ${older}、${month} 的工资已发放，${thisMonth()} 的工资已提交核算`,
+    `💰 李小满 ${older}、${month} 的工资已发放`,
   ])
 })
 

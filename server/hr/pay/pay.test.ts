@@ -115,12 +115,9 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
   await auto()
   expect(await slipOf('E002')).toMatchObject({ ot: 450, deduct: 400 })
 
-  // What isn't submitted can still be exchanged.
+  // What isn't paid can still be exchanged.
   await overtime(workdays[2]!, 8)
   expect((await head.must('GET /hr/balance')).credit).toBe(14)
-  const { no } = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', note: '' })
-  expect((await head.call('POST /hr/ot/exchange', { days: 1 })).msg).toContain('已计入工资条的加班不能再兑换')
-  await boss.must('POST /approval/withdraw', { no })
 })
 
 test('no order of the buttons changes a slip', async () => {
@@ -271,6 +268,7 @@ test('only what was approved is paid, and nobody but the owner touches their own
   await raise(boss, 'E002', 0, 50_000)
   const both = await Promise.all([1, 2].map(() => boss.call('POST /hr/pay/pay', own)))
   expect(both.filter(({ ok }) => ok)).toMatchObject([{ data: { count: 1 } }])
+  expect((await head.call('POST /hr/ot/exchange', { days: 1 })).msg).toContain('已计入工资条的加班不能再兑换')
   expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
   const accrued = async () => (await boss.must(`GET /fin/voucher/list?period=${month}`)).list[0]!.items
   expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])
@@ -316,12 +314,14 @@ test('who settles attendance of a paid month reads that its pay stays', async ()
   }
 
   // Whoever decides may not be the one who pays.
+  await boss.must('POST /hr/pay/pay', { month, no: 'E003' })
   const worker = await person(app, 'staff', OTHER_COMPANY)
   const forgotten = { date: workdays[7]!, period: '上班卡', reason: '忘打' }
   const { id: no } = await worker.must('POST /att/fix/submit', forgotten)
   await head.must('POST /att/fix/decide', { no, ok: true })
   for (const { must } of [head, boss])
-    expect((await must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已提交核算`)
+    expect((await must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
 })
 
 test('overtime that was approved after payday is paid by hand, or exchanged for a day off, but not both', async () => {
@@ -359,7 +359,7 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
 test('a calculation belongs to its department also after that has taken another one’s place', async () => {
   const submit = () => boss.call('POST /hr/pay/submit', { month, dept: '销售一组', note: '' })
   await boss.must('POST /dept/save', { name: '销售一组' })
-  await saveEmployee(app, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' })
+  await saveEmployee(app, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' }, month)
   const { no } = (await submit()).data!
   const { id: gone } = (await boss.must('GET /dept/list')).at(-1)!
   await boss.must('POST /dept/del', { id: gone })

@@ -11,7 +11,7 @@ import {
   Receipt,
 } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { inScope } from '../../../api/org/employee-rules'
+import { inScope, isWorking } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { round, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth, timeText } from '../../../api/times'
@@ -25,7 +25,7 @@ import { notify } from '../../messaging/notices'
 import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { type ApprovalApi, approvedIn, hasSalaryFlow } from './approval'
+import { type ApprovalApi, approvedIn, hasSalaryFlow, isOver } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
 import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
@@ -74,7 +74,9 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         slips: slips.map((slip) => {
           const figures = approved.get(slip.no)
           const payable = figures !== undefined && haveSameFigures(slip, figures)
-          return { ...slip, payable, changed: figures !== undefined && !payable, own: !touches(slip) }
+          const changed = figures !== undefined && !payable
+          const early = !isOver(reading, month) && !isWorking(employees.get(slip.no)!)
+          return { ...slip, payable, changed, early, own: !touches(slip) }
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
@@ -90,15 +92,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     stands: async (change) => ({ net: payTotals((await slipsToPay(change)).waiting).net }),
     async run(change) {
       const { month, no } = change.body
-      const { waiting, slips, employees, approved } = await slipsToPay(change)
+      const { waiting, slips, employees } = await slipsToPay(change)
       const paidAt = timeText()
       const subjectOf = await subjectsOfWages(change, month, slips, employees)
       const repaidBy = await repayments(change)
       const paid = waiting.map((slip) => {
-        const { calc } = approved.get(slip.no)!
         const repaid = repaidBy(slip)
         const done = { st: '已发放' as const, paidAt, recalled: undefined }
-        return { ...slip, calc, ...done, subject: subjectOf(slip), ...(repaid && { repaid }) }
+        return { ...slip, ...done, subject: subjectOf(slip), ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -190,7 +191,7 @@ async function slipsToPay(change: Acting & { body: Pick<Static<typeof Payment>, 
   if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
   const waiting = payable.filter(isOpen)
   if (!waiting.length) refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
-  return { waiting, slips, employees, approved }
+  return { waiting, slips, employees }
 }
 
 /** Answers a function that tells the account which bears a slip's wages. */

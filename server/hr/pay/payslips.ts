@@ -1,4 +1,4 @@
-/** A month's payslips. Until it is submitted, a slip is reckoned from the month's facts and from what was typed on it. */
+/** A month's payslips. Until it is paid, a slip is reckoned from the month's facts and from what was typed on it. */
 import { closableMonths } from '../../../api/finance/ledger/health'
 import { WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { calcPay } from '../../../api/hr/demo-pay'
@@ -15,7 +15,7 @@ import { employeesOf, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
-import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
+import { type FixedSlip, isFixed, isOpen, type KeptSlip, keptSlips } from './kept'
 import { type Facts, firstMonthHere, piecesToPay, workIn, yearsBefore } from './work'
 
 /** The months in which slips are still made. Pay goes out after its month, and may be late. */
@@ -63,7 +63,6 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(checkedMonth(month)))
   const kept = await keptSlips(reading, { from: month, before: monthBefore(month, -1) })
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
-  const isFixed = await fixedSlips(reading)
   const hasSlip = await payrollIn(reading, month, employees)
   const { sees } = await payScopeOf(reading)
   const listed = employees.filter(

@@ -20,36 +20,41 @@ export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
 const NOTHING: { made: Amount[]; wages: number } = { made: [], wages: 0 }
 
-/** Days of a month on which somebody was paid by the piece, or had a salary. */
+/** Days of a month with the same salary and post. */
 interface Terms {
   from: string
   until: string
   /** As it was then. */
   record: Employee
+  /** Their pieces are paid, else the salary. */
   byPiece: boolean
 }
 
-/** The terms of who went over from a salary to pieces within the month, or back, oldest first. Others have none. */
+/** The terms of a month, oldest first. Each day is paid by its own. */
 export function termsIn(employee: Employee, month: string): Terms[] {
-  const changes = employee.past?.filter(({ until }) => until.startsWith(month)) ?? []
-  const terms: Terms[] = []
-  let from = `${month}-01`
-  for (const until of new Set([...changes.map((each) => each.until), lastDayOf(month)])) {
-    const record = recordOn(employee, until)
-    terms.push({ from, until, record, byPiece: isPieceWorker(record, 1) })
-    from = dayText(1, instantOf(until))
-  }
-  return new Set(terms.map(({ byPiece }) => byPiece)).size > 1 ? terms : []
+  const ends = employee.past?.flatMap(({ until }) => (until.startsWith(month) ? until : [])) ?? []
+  let next = `${month}-01`
+  return [...new Set([...ends, lastDayOf(month)])].map((until) => {
+    const [from, record] = [next, recordOn(employee, until)]
+    next = dayText(1, instantOf(until))
+    return { from, until, record, byPiece: isPieceWorker(record, 1) }
+  })
 }
 
-/** The reports of days on which an employee had a salary in a month of several terms: it pays for them. */
+/** The days with a salary of who went over from it to pieces within the month, or back. It pays for their reports, too. */
+export function salariedIn(employee: Employee, month: string) {
+  const terms = termsIn(employee, month)
+  const salaried = terms.filter(({ byPiece }) => !byPiece)
+  return salaried.length < terms.length ? salaried : []
+}
+
 async function coveredBySalary(
   reading: InCompany,
   employee: Employee,
   month: string,
   ids: readonly string[],
 ) {
-  const salaried = termsIn(employee, month).filter(({ byPiece }) => !byPiece)
+  const salaried = salariedIn(employee, month)
   const logs = salaried.length ? await PROCESS_LOGS.all(reading, { during: month }) : []
   return logs.filter(
     ({ worker = '', date }) =>

@@ -1,5 +1,5 @@
 /** The facts of a month from which pay is reckoned: attendance, overtime, reports, and the year so far. */
-import { isPieceWorker, salaryDue, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
+import { isPieceWorker, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
 import type { Tally } from '../../../api/hr/statistics'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
@@ -11,14 +11,12 @@ import { timeOfId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../applications/overtime'
 import { talliesOf } from '../attendance/tallies'
-import { fixedSlips, paidBetween, slipsForPieces } from './kept'
-import { isPieceWorkPaid, pieceWork, termsIn } from './piece-work'
+import { isFixed, paidBetween, slipsForPieces } from './kept'
+import { isPieceWorkPaid, pieceWork, salariedIn, termsIn } from './piece-work'
 
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
-  /** The part of the piece wages that is a salary, for the days of the month on which there was one. */
-  salaried: number
   /** On so many days they neither came nor had leave, though a salary pays for days. */
   absent: number
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
@@ -39,40 +37,46 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
   const hoursOf = await hoursToPay(reading, month)
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
-    const salary = employee.salary || base
     const stay = stayOf(employee)
     const tally = tallyOf(stay)
     const { made, reported, due, late } = piecesOf(employee.no)
     const terms = termsIn(employee, month)
-    const isPaidByPiece = isPieceWorker(employee, due) || terms.length > 0
+    const isMixed = salariedIn(employee, month).length > 0
+    const isPaidByPiece = isPieceWorker(employee, due) || isMixed
+    // Whoever has reported nothing gets the salary.
+    const earnsPieces = isPaidByPiece && (isMixed || reported !== 0)
     const lateWages = sum(Object.values(late), (amount) => amount)
-    const onSalary = terms.flatMap(({ from, until, record, byPiece }) => {
-      if (byPiece) return []
+    const days = terms.map(({ from, until, record, byPiece }) => {
       const join = stay.join && stay.join > from ? stay.join : from
       const left = stay.left && stay.left < until ? stay.left : until
-      return { salary: record.salary ?? 0, tally: tallyOf({ ...stay, join, left }) }
+      const salary = earnsPieces && byPiece ? 0 : record.salary || base
+      return { salary, tally: tallyOf({ ...stay, join, left }) }
     })
-    const salaried = sum(onSalary, ({ salary, tally }) => salaryDue(salary, tally))
-    // Whoever has reported nothing gets the salary.
-    const wages =
-      isPaidByPiece && (reported || salaried) ? round(salaried + due - Math.max(0, lateWages)) : undefined
+    const weighed = (key: 'here' | 'missed') => sum(days, ({ salary, tally }) => salary * tally[key])
+    const here = sum(days, ({ salary, tally }) => (salary ? tally.here : 0)) || tally.here
+    const salary = round(weighed('here') / (here || 1))
     return {
       salary,
-      // Whoever typed the pay of a month knew how much of it was worked.
-      tally: employee.salary ? tally : { ...tally, all: tally.here },
+      tally: {
+        ...tally,
+        here,
+        // Whoever typed the pay of a month knew how much of it was worked.
+        all: terms.some(({ record }) => record.salary) ? tally.all : tally.here,
+        // A day costs what its own salary pays for it.
+        missed: salary ? round(weighed('missed') / salary, 4) : tally.missed,
+      },
       otH: hoursOf(employee.no),
-      wages,
+      wages: earnsPieces ? round(due - Math.max(0, lateWages)) : undefined,
       late: Math.max(0, lateWages),
       isPaidByPiece,
-      salaried,
-      absent: wages === undefined ? tally.missing : sum(onSalary, ({ tally }) => tally.missing),
+      absent: sum(days, ({ salary, tally }) => (salary ? tally.missing : 0)),
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       made,
       reported,
       pieces:
-        isPieceWorker(employee, 1) || terms.length || lateWages
-          ? { ...late, ...(wages !== undefined && { [month]: due - lateWages }) }
+        terms.some(({ byPiece }) => byPiece) || lateWages
+          ? { ...late, ...(earnsPieces && { [month]: due - lateWages }) }
           : undefined,
     }
   }
@@ -125,7 +129,6 @@ export async function piecesToPay(reading: InCompany, month: string, employees: 
   if (!(await isPieceWorkPaid(reading, since, month)))
     return () => ({ made: [], reported: 0, due: 0, late: {} as Record<string, number> })
   const workOf = await pieceWork(reading, month, employees, since)
-  const isFixed = await fixedSlips(reading)
   const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
   const slipsOf = groupBy(
     fixed.filter((slip) => slip.month !== month),

@@ -76,15 +76,15 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
   const hire = (no: string, join: string) =>
     boss.must('POST /hr/emp/save', { no, name: no, dept: '生产部', pos: '职员', join, salary: 8700 })
   for (const no of PEOPLE.slice(3).filter((no) => no !== 'E004')) await hire(no, '2020-01-01')
-  async function change(no: string, now: Partial<Employee>) {
+  async function change(no: string, now: Partial<Employee>, from?: string) {
     const people: Employee[] = await boss.must('GET /hr/emps')
     const before = people.find((each) => each.no === no)!
     const was = Object.fromEntries(Object.keys(now).map((key) => [key, before[key as keyof Employee]]))
-    await boss.must('POST /hr/emp/save', { no, was, now })
+    await boss.must('POST /hr/emp/save', { no, from, was, now })
   }
   for (const no of PEOPLE.slice(0, 3)) await change(no, { join: '2020-01-01', salary: 8700 })
-  for (const [no, salary] of Object.entries(SALARIES)) await change(no, { salary })
-  for (const no of ['E003', 'E005']) await change(no, { pos: '操作工' })
+  for (const [no, salary] of Object.entries(SALARIES)) await change(no, { salary }, '2020-01-01')
+  for (const no of ['E003', 'E005']) await change(no, { pos: '操作工' }, '2020-01-01')
 
   const { id: sales } = (await boss.must('POST /dept/save', { name: '销售部' })).at(-1)!
 
@@ -93,7 +93,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     '2026-10-16': () => change('E005', { st: '离职' }),
     '2026-11-20': () => change('E006', { st: '离职' }),
     '2027-02-22': () => change('E006', { st: '在职' }),
-    '2027-03-02': () => change('E014', { deptId: sales, salary: 12_000 }),
+    '2027-03-02': () => change('E014', { deptId: sales, salary: 12_000 }, '2027-03'),
   }
   const onLeave = (no: string, day: string) =>
     (no === 'E007' && day.startsWith('2026-12') && '病假') ||
@@ -157,7 +157,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     const dept = '全部部门'
     if (month === '2026-08')
       await boss.must('POST /hr/pay/edit', { month, no: 'E010', was: { bonus: 0 }, now: { bonus: 20_000 } })
-    if (month === '2027-02') await change('E013', { salary: 12_000 })
+    if (month === '2027-02') await change('E013', { salary: 12_000 }, '2027-03')
     await boss.must('POST /hr/pay/auto', { month, dept })
     const { no } = await boss.must('POST /hr/pay/submit', { month, dept, note: '' })
     const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }

@@ -5,7 +5,7 @@
 import { round } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { REPORT_STATES } from '../../../api/production/states'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { wasMistyped } from '../../base/mistyped'
@@ -46,11 +46,14 @@ export async function correctRates(change: Acting, { rt = '', prod = '标准工�
   const used = `${paid.length + promised.length} 条报工`
   const what = [prod, ...changed.map(({ name }) => name)].join(' ')
   if (!(paid.length + promised.length)) return
-  if (!(await wasMistyped(change, { what, used, figure: first.figure }))) return
-  await replacePrices(change, rt, changed, now)
-  for (const log of paid) await payAnew(change, log)
-  for (const { id } of promised)
-    await change.sql`update prod_reports set pay = '' where company = ${change.session.company} and id = ${id}`
+  const hasNeverHeld = await wasMistyped(change, { what, used, figure: first.figure })
+  if (hasNeverHeld) await replacePrices(change, rt, changed, now)
+  // From today on means all day.
+  const isDue = (day: string) => hasNeverHeld || day >= dayText()
+  for (const log of paid) if (isDue(log.date)) await payAnew(change, log)
+  for (const { id, day } of promised)
+    if (isDue(day))
+      await change.sql`update prod_reports set pay = '' where company = ${change.session.company} and id = ${id}`
 }
 
 /** What work is paid by otherwise than before, if anything. */
@@ -68,8 +71,9 @@ async function promisedAt({ sql, session }: InCompany, changed: readonly Priced[
   const waiting = await sql<{
     id: number
     name: string
+    day: string
     pay: string
-  }>`select id, op_name as name, pay from prod_reports
+  }>`select id, op_name as name, wd as day, pay from prod_reports
     where company = ${session.company} and status in ${states(REPORT_STATES, 'waiting')} and pay <> ''`
   return waiting.filter(({ name, pay }) => {
     const promise: Pay = JSON.parse(pay)

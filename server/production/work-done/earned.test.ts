@@ -217,13 +217,13 @@ test('nobody loses worked days, or hours, without being named', async () => {
   const { post, get, rt, earned } = await newPlant([{}, { name: '装配', mode: '计时', rate: 30 }])
   await post('/hr/emp/enrol')
   const people: { no: string; name: string; pos: string }[] = await get('/hr/emps')
-  const employ = (name: string, was: object, now: object) =>
-    post('/hr/emp/save', { no: people.find((each) => each.name === name)!.no, from: month, was, now })
+  const employ = (name: string, was: object, now: object, from = month) =>
+    post('/hr/emp/save', { no: people.find((each) => each.name === name)!.no, from, was, now })
   const posOf = (name: string) => people.find((each) => each.name === name)!.pos
   await employ('陈国梁', { pos: posOf('陈国梁') }, { pos: '机长', salary: 9900 })
-  await employ('李小满', { pos: posOf('李小满') }, { pos: '计划员', salary: 6000 })
+  await employ('李小满', { pos: posOf('李小满') }, { pos: '计划员', salary: 6000, join: '2020-01-01' })
   on('12')
-  await employ('李小满', { pos: '计划员', salary: 6000 }, { pos: '操作工', salary: 0 })
+  await employ('李小满', { pos: '计划员', salary: 6000 }, { pos: '操作工', salary: 0 }, `${month}-12`)
   await post('/proc/report', { rt, step: 1, qty: 1000, by: WORKER })
   await post('/proc/report', { rt, step: 1, qty: 60, by: COLLEAGUE })
   const { log } = await post('/proc/report', { rt, step: 2, qty: 60, by: LEADER })
@@ -264,7 +264,7 @@ test('whoever has a salary on record is named once their pieces are worth more t
   const { post, get, rt } = await newPlant([{}])
   await post('/hr/emp/enrol')
   const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
-  await post('/hr/emp/save', { no, was: { pos, salary: 0 }, now: { pos: '焊工', salary: 6000 } })
+  await post('/hr/emp/save', { no, was: { pos, salary: 0 }, now: { pos: '焊工', salary: 6100 } })
   const named = async () => (await post('/hr/pay/auto', { month: thisMonth(), dept: '全部部门' })).salaried
   await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
   expect(await named()).toEqual([])
@@ -326,7 +326,7 @@ test('whoever goes over from pieces to a salary is named for reports only before
     const { post, inside, rt, get } = await newPlant([{}])
     await post('/hr/emp/enrol')
     const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
-    await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
+    await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工', join: '2020-01-01' } })
     for (const [at, day] of days.entries()) {
       on(day)
       if (at === 8)
@@ -355,7 +355,7 @@ test('whoever goes over from pieces to a salary gets both, each for its days, an
   const { post, get, rt } = await newPlant(steps)
   await post('/hr/emp/enrol')
   const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
-  await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
+  await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工', join: '2020-01-01' } })
   on('09')
   await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
   await post('/proc/report', { rt, step: 2, qty: 400, by: WORKER })
