@@ -6,6 +6,7 @@ import { shareTestApp } from './testing/app'
 import { openBooks } from './testing/hand-kept'
 import { material } from './testing/materials'
 import { openPlant, WORKER } from './testing/plant'
+import { MATERIALS } from './warehouse/masters/materials'
 import { bookStock } from './warehouse/stock/stock'
 import { valueOf } from './warehouse/costs/values'
 
@@ -218,3 +219,20 @@ test.each([
     [30, 900],
   ])
 })
+
+test.each([
+  ['was left as proposed', 20, 820, 20],
+  ['has told that of the material', 0, 880, 22],
+])(
+  '7. a purchase at ¥20 for ¥22, whose price %s: nobody is asked about other goods',
+  async (_, price, ...ends) => {
+    const own = await openBooks(app, ++company)
+    const { sku } = await own.post('/mat/save', material({ name: '木料', price }))
+    await own.post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 30 })
+    await own.buy(await own.supplier('北林木业'), sku, 10, 20, 'WH-01')
+    const { iid } = (await own.inside((change) => PURCHASES.all(change)))[0]!
+    await own.post('/pur/order/price', { iid, was: { price: 20 }, now: { price: 22 }, twins: {} })
+    const { cents } = await own.inside((change) => valueOf(change, sku))
+    expect([cents / 100, (await own.inside((change) => MATERIALS.get(change, sku)))!.price]).toEqual(ends)
+  },
+)

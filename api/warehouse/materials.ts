@@ -38,6 +38,8 @@ export interface Material extends Omit<NewMaterial, 'price' | 'kg'> {
   vendor: string
   /** Only for who may see prices. */
   price?: number
+  /** The purchase whose first delivery has told the price. */
+  pricedBy?: string
 }
 
 export interface MaterialsApi {

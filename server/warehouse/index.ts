@@ -21,7 +21,7 @@ import { shareTables } from './stock/shares'
 import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
 import { undoing } from './documents/undoing'
-import { badByName, pricesOfInvoices, recordsOfPapers } from './upgrades'
+import { badByName, pricesOfInvoices, recordsOfPapers, sellersOfInvoices } from './upgrades'
 import { reopenValues } from './costs/values'
 import { wanted } from './documents/wanted'
 import { warehouses, storeDuty } from './masters/warehouses'
@@ -52,7 +52,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     keptGoods: keptTables,
   },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { recordsOfPapers, pricesOfInvoices, badByName },
+  upgrades: { recordsOfPapers, pricesOfInvoices, badByName, sellersOfInvoices },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],

@@ -33,6 +33,14 @@ export const pricesOfInvoices: Upgrade = async ({ sql, session: { company } }) =
     where own.company = ${company} group by own.voucher, total_cents having min(sku) <> '' and sum(bought) <> total_cents)`
 }
 
+/** What suppliers are called on their invoices once stood in the register alone. */
+export const sellersOfInvoices: Upgrade = async ({ sql, session: { company } }) => {
+  const invoices = await sql<{ id: number; data: string }>`select id, data from fin_invoices
+    where company = ${company} and id in (select voucher from stock_invoiced where company = ${company})`
+  for (const { id, data } of invoices)
+    await sql`update stock_invoiced set seller = ${JSON.parse(data).seller} where company = ${company} and voucher = ${id}`
+}
+
 /** Stores for bad goods were once known by their names alone. */
 export const badByName: Upgrade = (change) =>
   renewRows(change, WAREHOUSES, ({ bad = undefined as boolean | undefined, ...store }) =>

@@ -47,8 +47,6 @@ export interface FinanceInvoice extends InvoiceFields {
   status: InvoiceStatus
   verify_at: string
   verify_msg: string
-  /** Whose goods it was for. */
-  supplier?: string
   /** The id of the voucher that books it, or 0. */
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */

@@ -178,7 +178,7 @@ export async function vMatDetail(sku: string) {
           std: ['执行标准', std],
           use: ['主要用途', use],
           loc: ['默认库位', loc],
-        } satisfies Record<Exclude<keyof Material, 'vid'>, [string, unknown]>),
+        } satisfies Record<Exclude<keyof Material, 'vid' | 'pricedBy'>, [string, unknown]>),
       ),
     ),
     card(

@@ -9,13 +9,13 @@ import { dayText, instantOf } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
-import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
+import { customerNamed } from '../../sales/customers/parties'
 import { newBill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { changeBill } from '../../sales/orders/receivables/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
-import { differencesByCustomer } from './parties'
+import { differencesByCustomer, whoIsOn } from './parties'
 import { bookedBy, OPENED } from './typed-bills'
 
 /** By how many cents customers owe more by the books than by their bills. Bills that the books lack don't count. */
@@ -25,8 +25,9 @@ export async function unbilledDebts(reading: InCompany) {
   )
   const add = (name: string, cents: number) =>
     unbilled.set(foldedName(name), (unbilled.get(foldedName(name)) ?? 0) + cents)
+  const whoIs = await whoIsOn(reading, RECEIVABLE)
   for (const { party, customer, amount } of await unbookedBills(reading))
-    add((await CUSTOMERS.get(reading, party))?.name ?? customer, amount)
+    add(whoIs(customer, party)?.name ?? customer, amount)
   for (const { cus, cents } of await settledBefore(reading)) add(cus, -cents)
   return unbilled
 }
@@ -39,8 +40,10 @@ export async function unbilledOpenings(reading: InCompany) {
     where company = ${session.company} and code = ${RECEIVABLE} and debit > credit`
   if (!opened.length) return []
   const unbilled = await unbilledDebts(reading)
-  return opened.flatMap(({ who, cents }) => {
-    const missing = Math.min(Number(cents), unbilled.get(foldedName(who)) ?? 0)
+  const whoIs = await whoIsOn(reading, RECEIVABLE)
+  return [...groupBy(opened, ({ who }) => whoIs(who)?.name ?? who)].flatMap(([who, own]) => {
+    const owed = sum(own, ({ cents }) => Number(cents))
+    const missing = Math.min(owed, unbilled.get(foldedName(who)) ?? 0)
     return missing > 0 ? [{ who, missing }] : []
   })
 }
@@ -64,11 +67,15 @@ async function settledBefore(reading: InCompany) {
 }
 
 export async function billOpenings(change: Acting) {
-  const typed = groupBy(await unbookedBills(change), ({ customer }) => foldedName(customer))
+  const whoIs = await whoIsOn(change, RECEIVABLE)
+  const typed = groupBy(
+    await unbookedBills(change),
+    ({ customer, party }) => whoIs(customer, party)?.name ?? customer,
+  )
   const opened = await unbilledOpenings(change)
   if (!opened.length) refuse('期初欠款都已登记应收')
   for (const { who } of opened) {
-    const own = typed.get(foldedName(who)) ?? []
+    const own = typed.get(who) ?? []
     const isOpening =
       own.length &&
       (await isSame(change, {

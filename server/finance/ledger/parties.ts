@@ -12,6 +12,7 @@ import {
   TAX_PAYABLE,
   WAGES_OWED,
 } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { Acting, InCompany } from '../../base/lists'
@@ -19,22 +20,27 @@ import { isSame } from '../../base/twins'
 import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
+import { INVOICES } from '../../sales/orders/records'
+import { sellersOfGoods } from '../../warehouse/costs/invoiced'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import type { Balance } from './balances'
 import type { VoucherLine } from './voucher-draft'
 
-/** In cents, on the debit side. `debit` and `credit` are what the period itself has changed. */
-export interface PartyBalance {
+/** Somebody by the name of today, with the records of that name: a firm may stand in both purchase books, and a stranger in none. */
+interface Party {
   name: string
-  /** The records by which it is known: a firm may stand in both purchase books. */
   ids: string[]
+}
+
+/** In cents, on the debit side. `debit` and `credit` are what the period itself has changed. */
+export interface PartyBalance extends Party {
   open: number
   debit: number
   credit: number
   end: number
 }
 
-interface Party {
+interface Named {
   id: string
   name: string
 }
@@ -42,30 +48,59 @@ interface Party {
 const OF_CUSTOMERS = [RECEIVABLE, BILLS_HELD, RECEIVED_AHEAD] as const
 const OF_SUPPLIERS = [PAYABLE, BILLS_GIVEN, PREPAID] as const
 
-/** Whom an account's lines may name. */
-async function partiesOn(reading: InCompany, code: string): Promise<readonly Party[]> {
-  if (OF_CUSTOMERS.some((each) => each === code)) return CUSTOMERS.all(reading)
+const titles = INVOICES.derived(({ party: id, title: name }): Named => ({ id, name }))
+
+/** The records of those whom an account's lines may name, and what firms are called beside that: in short, or on their invoices. */
+async function namesOn(reading: InCompany, code: string): Promise<(readonly Named[])[]> {
+  if (OF_CUSTOMERS.some((each) => each === code)) {
+    const customers = await CUSTOMERS.all(reading)
+    return [customers, customers.map(({ id, short_name: name }) => ({ id, name })), await titles(reading)]
+  }
   if (OF_SUPPLIERS.some((each) => each === code))
-    return [...(await SUPPLIERS.all(reading)), ...(await VENDORS.all(reading))]
+    return [
+      [...(await VENDORS.all(reading)), ...(await SUPPLIERS.all(reading))],
+      await sellersOfGoods(reading),
+    ]
   const employees = await employeesOf(reading.sql, reading.session.company)
-  return employees.map(({ no: id, name }) => ({ id, name }))
+  return [employees.map(({ no: id, name }) => ({ id, name }))]
 }
 
-/** Beside them, whom the account's lines name already: an invoice may be owed to a seller who was never entered as a supplier. */
-async function knownOn(reading: InCompany, code: SubjectCode) {
-  const booked = [...(await balancesByParty(reading, code)).values()]
-  return [...(await partiesOn(reading, code)), ...booked.map(({ name, ids: [id = ''] }) => ({ id, name }))]
+/**
+ * Answers whom a text means on an account: the name on an invoice, a line of the old books, or the summary of a voucher. It is the only one
+ * of whom a name stands in it, also where only the books know them. `told` says who else is called how.
+ */
+export async function whoIsOn(reading: InCompany, code: SubjectCode, told: readonly Named[] = []) {
+  const { sql, session } = reading
+  const [records = [], ...others] = await namesOn(reading, code)
+  const byId = new Map<string, Party>()
+  for (const same of groupBy(records, ({ name }) => foldedName(name)).values()) {
+    const ids = same.map(({ id }) => id)
+    for (const id of ids) byId.set(id, { name: same[0]!.name, ids })
+  }
+  const known = [told, records, ...others].flat().flatMap(({ id, name }): Known[] => {
+    const party = name && byId.get(id)
+    return party ? [[foldedName(name), party]] : []
+  })
+  const booked = await sql<{ name: string }>`
+    select who as name from fin_lines where company = ${session.company} and code = ${code} and party = '' and who <> ''
+    union select who from fin_opening_parties where company = ${session.company} and code = ${code}`
+  const strangers = booked.filter(({ name }) => !namedIn(name, known))
+  known.push(...strangers.map(({ name }): Known => [foldedName(name), { name, ids: [] }]))
+  return (text: string, id = '') => byId.get(id) ?? namedIn(text, known)
 }
 
-/** The only party whose name stands in the text. */
-function namedIn(text: string, known: readonly Party[]) {
-  const found = known.filter(({ name }) => text.includes(name))
+type Known = [called: string, party: Party]
+
+function namedIn(text: string, known: readonly Known[]) {
+  const folded = foldedName(text)
+  const found = known.filter(([called]) => folded.includes(called))
   // A short name may be a part of a longer one.
-  const [longest] = found.toSorted((one, other) => other.name.length - one.name.length)
-  return found.every(({ name }) => longest!.name.includes(name)) ? longest : undefined
+  const [longest] = found.toSorted(([one], [other]) => other.length - one.length)
+  const isThey = ([called, party]: Known) => party.name === longest![1].name || longest![0].includes(called)
+  return found.every(isThey) ? longest?.[1] : undefined
 }
 
-/** Names the lines on debts that name nobody by the only party whose name stands in the voucher's summary. */
+/** Names the lines on debts that name nobody by whom the voucher's summary means. */
 export async function withParties<Line extends VoucherLine>(
   reading: InCompany,
   summary: string,
@@ -74,38 +109,49 @@ export async function withParties<Line extends VoucherLine>(
   const named = []
   for (const line of lines) {
     const isOpen = DEBTS.includes(line.code) && !line.who
-    const party = isOpen ? namedIn(summary, await knownOn(reading, line.code)) : undefined
-    named.push(party ? { ...line, party: party.id, who: party.name } : line)
+    const party = isOpen ? (await whoIsOn(reading, line.code))(summary) : undefined
+    named.push(party ? { ...line, party: party.ids[0], who: party.name } : line)
   }
   return named
 }
 
-/** What an account holds of each customer, supplier or person that its lines name, by the name of today. */
-export async function balancesByParty(reading: InCompany, code: SubjectCode, period = '9999-12') {
+/**
+ * What an account holds of each customer, supplier or person, by the name of today. Whom a voucher by hand means may have become known
+ * only after it.
+ */
+export async function balancesByParty(
+  reading: InCompany,
+  code: SubjectCode,
+  period = '9999-12',
+  whoIs?: Awaited<ReturnType<typeof whoIsOn>>,
+) {
   const { sql, session } = reading
-  type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & { party: string; who: string }
+  type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & Record<'party' | 'who' | 'summary', string>
   const rows = await sql<Row>`
-    select party, who, sum(case when period < ${period} then debit - credit else 0 end) as open,
+    select party, who, '' as summary, sum(case when period < ${period} then debit - credit else 0 end) as open,
       sum(case when period = ${period} then debit else 0 end) as debit,
       sum(case when period = ${period} then credit else 0 end) as credit
     from fin_lines where company = ${session.company} and code = ${code} and who <> '' and period <= ${period}
-    group by party, who`
-  const openings = await sql<Row>`
-    select '' as party, who, debit - credit as open, 0 as debit, 0 as credit from fin_opening_parties
-    where company = ${session.company} and code = ${code}`
-  const known = await partiesOn(reading, code)
-  const names = new Map(known.map(({ id, name }) => [id, name]))
+    group by party, who
+    union all select '', who, '', debit - credit, 0, 0 from fin_opening_parties
+      where company = ${session.company} and code = ${code}
+    union all select '', '', summary, case when line.period < ${period} then debit - credit else 0 end,
+      case when line.period = ${period} then debit else 0 end, case when line.period = ${period} then credit else 0 end
+      from fin_lines as line join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+      where line.company = ${session.company} and code = ${code} and line.period <= ${period}
+        and who = '' and code in ('1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241')`
+  whoIs ??= await whoIsOn(reading, code)
   const parties = new Map<string, PartyBalance>()
-  for (const { party, who, open, debit, credit } of [...openings, ...rows]) {
-    const name = names.get(party) ?? who
-    const own = parties.get(foldedName(name)) ?? { name, ids: [], open: 0, debit: 0, credit: 0, end: 0 }
+  for (const { party, who, summary, open, debit, credit } of rows) {
+    const { name, ids } = whoIs(who || summary, party) ?? { name: who, ids: [] }
+    if (!name) continue
+    const own = parties.get(foldedName(name)) ?? { name, ids, open: 0, debit: 0, credit: 0, end: 0 }
     own.open += Number(open)
     own.debit += Number(debit)
     own.credit += Number(credit)
     own.end = own.open + own.debit - own.credit
     parties.set(foldedName(name), own)
   }
-  for (const { id, name } of known) parties.get(foldedName(name))?.ids.push(id)
   return parties
 }
 
@@ -199,8 +245,9 @@ export async function differencesByCustomer(reading: InCompany) {
   const found = new Map<string, Difference>()
   for (const [folded, { name, ids, end }] of await balancesByParty(reading, RECEIVABLE))
     found.set(folded, { party: ids[0] ?? '', name, missing: -end })
+  const whoIs = await whoIsOn(reading, RECEIVABLE)
   for (const { party, customer, cents, day } of bills) {
-    const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    const name = whoIs(customer, party)?.name ?? customer
     const { missing = 0 } = found.get(foldedName(name)) ?? {}
     found.set(foldedName(name), { party, name, missing: missing + Number(cents), day })
   }

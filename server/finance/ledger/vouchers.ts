@@ -47,6 +47,9 @@ export const voucherTables = madeIn(
     company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
   // What the company owes nobody knows whom.
   `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
+  `drop index fin_lines_unnamed;
+  create index fin_lines_unnamed on fin_lines (company, code, period, voucher, debit, credit)
+    where who = '' and code in ('1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241')`,
 )
 
 export interface Posted {

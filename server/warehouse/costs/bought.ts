@@ -1,6 +1,6 @@
 /** What purchased goods have cost turns out to be something else: the price of their order was mistyped, or more was paid for them. */
 import { groupBy } from '../../../api/groups'
-import { round, sharedBy, toCents } from '../../../api/money'
+import { round, sharedBy } from '../../../api/money'
 import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import { postPurchase } from '../../finance/ledger/automatic'
@@ -9,7 +9,7 @@ import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
 import type { Posting } from '../../finance/ledger/voucher-draft'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
-import { type Paper, standing } from './document-costs'
+import { gainOf, type Paper, standing } from './document-costs'
 import { awaitAgain, noteBought, shareInvoice, takeOver, toldOfMistake } from './invoiced'
 import { storePriced } from './prices'
 import type { More } from './repriced'
@@ -44,10 +44,10 @@ export async function correctBought(change: Posting, { sku, unit, was, price, st
   const { purchase: _, ...head } = goods
   await costOf(change, { ...head, more })
   await shareInvoices(change, goods, price / was)
-  // The material may have taken it from its first delivery.
+  // The material may have taken it from here.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
-  if (material && each && material.price === round(was * each, 4))
+  if (each && material.pricedBy === own.purchase)
     await storePriced(change, { ...material, price: round(price * each, 4) })
 }
 
@@ -118,7 +118,7 @@ async function retold(change: InCompany, doc: number, times: number, head: Head,
  * what its invoice has told stays. Answers how much more they cost by their invoice, in cents.
  */
 export async function noteDelivery(change: Posting, goods: Parameters<typeof noteBought>[1], head: Head) {
-  const mistake = goods.owed > 0 && (await toldOfMistake(change, goods))
+  const mistake = await toldOfMistake(change, goods)
   if (!mistake) return noteBought(change, goods)
   return (await retold(change, mistake.doc, goods.owed / mistake.bought, head, goods.id)).more
 }
@@ -128,15 +128,16 @@ export async function noteDelivery(change: Posting, goods: Parameters<typeof not
  * cost now, in cents: an invoice that agreed with the order is for the next ones, too, and one that told another price for these alone.
  */
 export async function correctDelivered(change: InCompany, paper: Paper, summary: string) {
-  const { id, vid, sku, cost } = paper
+  const { id, vid, sku, moved } = paper
   const stands = standing([paper])
   const { corrections, told } = stands ? await retold(change, id, stands, { summary }) : NOT_TOLD
   const own = corrections.get(sku)?.get(id) ?? 0
   const invoiced = await awaitAgain(change, id, stands > 0)
-  const ordered = toCents(cost) + own - told - invoiced
+  const ordered = Math.round(gainOf(paper)) + own - told - invoiced
   const never = Math.round(ordered * (1 - stands))
   const owed = ordered - never
-  return { never, more: (owed && (await noteBought(change, { id, vid, sku, owed }))) - invoiced }
+  const more = (owed && (await noteBought(change, { id, vid, sku, owed }))) - invoiced
+  return { never: Math.sign(moved) * never, more }
 }
 
 const NOT_TOLD = { corrections: new Map<string, More>(), told: 0 }

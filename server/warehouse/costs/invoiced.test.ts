@@ -116,3 +116,23 @@ test('what was used since bears the price of an invoice once, where its goods ar
   }
   expect(ends[1]).toEqual(ends[0])
 })
+
+test.each([6, 4, 50])('a return of 5 that was typed as %s is put right after its invoice', async (typed) => {
+  vi.useRealTimers()
+  const { post, postAnew, get, inside, buy, supplier, invoice, months } = await openBooks(app, ++company)
+  const { sku } = await post('/mat/save', material({ name: '木料', price: 10 }))
+  await buy(await supplier('北林'), sku, 100, 10, 'WH-01')
+  const { no: order } = (await inside((change) => PURCHASES.all(change)))[0]!
+  const back = { kind: '出库', sku, wh: 'WH-01', loc: '', rel: '退货', by: '', order }
+  await post('/wms/doc/book', { ...back, qty: typed })
+  const docs = (await inside(openDeliveries)).map(({ id }) => id)
+  await invoice('40000001', '北林', 840.71, 109.29, () => `goods ${docs.join(' ')}`, 'owed')
+  await post('/wms/doc/undo', { id: docs[1] })
+  await postAnew('/wms/doc/book', { ...back, qty: 5 })
+  const { list } = await get(`/fin/trial?period=${months[0]}`)
+  const owed = list.find(({ code }: { code: string }) => code === '2202').end
+  expect([owed, await inside((change) => valueOf(change, sku))]).toMatchObject([
+    950,
+    { qty: 95, cents: 84_071 },
+  ])
+})

@@ -26,9 +26,11 @@ interface Invoiced {
   more: number
   /** What they were bought for by the order when it told another price; 0 where it has the order's. */
   told: number
+  /** What their supplier is called on it. */
+  seller?: string
 }
 
-export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents' | 'seller'> {
   more?: number
   /** It has another price than the order. */
   isOther?: boolean
@@ -45,7 +47,7 @@ export interface Told {
 /** An invoice has come for these deliveries: for all of them, or else for the first ones. */
 export async function noteInvoice(
   change: InCompany,
-  { voucher, bought, cents, more = 0, isOther, docs }: Invoice,
+  { voucher, bought, cents, more = 0, seller, isOther, docs }: Invoice,
 ): Promise<Told> {
   const goods = (await openDeliveries(change)).filter(({ id }) => docs.includes(id))
   const prices = goods.map(({ owed }) => owed)
@@ -56,7 +58,7 @@ export async function noteInvoice(
   const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
     const part = parts[at]!
     const told = isOther ? part : 0
-    return { voucher, doc, vid, sku, bought: part, cents: costs[at]!, more: rises[at]!, told }
+    return { voucher, doc, vid, sku, bought: part, cents: costs[at]!, more: rises[at]!, told, seller }
   })
   const found = rows.filter((row) => row.bought)
   const rest = found.length ? 0 : cents
@@ -66,6 +68,11 @@ export async function noteInvoice(
     for (const reckon of heard('priceTold')) await reckon(change, purchase)
   return { corrections: correctionsIn(found), rest }
 }
+
+/** What suppliers are called on the invoices of their goods, the newest first. */
+export const sellersOfGoods = ({ sql, session: { company } }: InCompany) =>
+  sql<{ id: string; name: string }>`select vid as id, seller as name from stock_invoiced
+    where company = ${company} and seller <> '' group by vid, seller order by max(id) desc`
 
 /** What somebody else has done with goods has cost so much. */
 export async function noteFee(
@@ -97,9 +104,9 @@ export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 
 async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
-  const { voucher, doc, vid, sku, bought, cents, more, told } = row
-  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents, more, told)
-    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents}, ${more}, ${told})`
+  const { voucher, doc, vid, sku, bought, cents, more, told, seller = '' } = row
+  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents, more, told, seller)
+    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents}, ${more}, ${told}, ${seller})`
   await sql`update stock_docs set owed = owed - ${bought} where company = ${company} and id = ${doc}`
 }
 
@@ -189,7 +196,6 @@ export async function noteBought(change: Posting, goods: Owed) {
   const { sql, session } = change
   const { id: doc, owed } = goods
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
-  if (owed < 0) return 0
   let [left, more] = [owed, 0]
   for (const { id, ...row } of await invoicedBefore(change, goods)) {
     if (row.told || !left) continue
@@ -219,12 +225,12 @@ export async function toldOfMistake(change: Posting, goods: Owed) {
 }
 
 /** What has been invoiced and is still to come: first what this paper enters anew, or its purchase does. */
-const invoicedBefore = ({ sql, session: { company }, entry }: Posting, { id, vid, sku }: Owed) => sql<
+const invoicedBefore = ({ sql, session: { company }, entry }: Posting, { id, vid, sku, owed }: Owed) => sql<
   Invoiced & { id: number }
 >`
   select own.* from stock_invoiced as own join stock_docs as paper on paper.company = own.company and paper.id = ${id}
     left join stock_docs as wrong on wrong.company = own.company and wrong.id = -own.doc
-  where own.company = ${company} and own.doc <= 0 and own.vid = ${vid} and own.sku = ${sku}
+  where own.company = ${company} and own.doc <= 0 and own.vid = ${vid} and own.sku = ${sku} and own.bought * ${Math.sign(owed)} > 0
   order by case when wrong.id = ${entry?.paper ?? 0} then 0 when wrong.record = paper.record then 1 else 2 end, own.doc, own.id`
 
 /** These goods are those of the mistake, and have its invoice. Answers what it changes in their cost. */

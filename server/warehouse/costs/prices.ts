@@ -24,20 +24,20 @@ export async function priceOf(reading: InCompany, sku: string) {
  * A material that nobody has priced takes the price of its first delivery, and goods that are only in the stock are
  * entered with it. At 0, they would be used free of charge.
  */
-export async function takeFirstPrice(change: InCompany, row: StockRow, price: number) {
+export async function takeFirstPrice(change: InCompany, row: StockRow, price: number, pricedBy?: string) {
   const { sku, name, cat, unit, loc, min } = row
   const unknown = { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
   const material: Material = (await MATERIALS.get(change, sku)) ?? unknown
   const each = !material.price && inUnit(1, material.unit, unit)
-  if (each) await storePriced(change, { ...material, price: round(price * each, 4) })
+  if (each) await storePriced(change, { ...material, price: round(price * each, 4), pricedBy })
 }
 
 /**
  * Stores a material whose price may have changed. What no supplier had told a price for has come in at the former one. Its first price
- * has always been that; else the user is asked.
+ * has always been that, also where its purchase is put right; else the user is asked.
  */
 export async function storePriced(change: InCompany & { entry?: Entry }, material: Material) {
-  const { sku, name, unit } = material
+  const { sku, name, unit, pricedBy } = material
   const was = await priceOf(change, sku)
   await MATERIALS.put(change, material)
   const price = await priceOf(change, sku)
@@ -45,7 +45,7 @@ export async function storePriced(change: InCompany & { entry?: Entry }, materia
   const brought = price === was ? [] : (await costingOf(change, sku)).filter(atThat)
   const papers = brought.filter(({ priced }) => priced === 'master')
   const used = `${figureText(sum(brought, ({ priced, moved }) => (priced === 'own' ? 0 : moved)))}${unit}入库`
-  if (!papers.length || (was && !(await wasMistyped(change, { what: name, used })))) return
+  if (!papers.length || (was && !pricedBy && !(await wasMistyped(change, { what: name, used })))) return
   const more = new Map(papers.map((paper) => [paper.id, Math.round(paper.moved * price - gainOf(paper))]))
   await correctCosts(change, { sku, more, summary: `更正 ${name} 的单价` })
 }

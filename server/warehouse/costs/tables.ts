@@ -111,4 +111,6 @@ export const invoicedTables = [
     select company, id, no, case when moved > 0 then '移入' else '移出' end, '', sku, abs(moved), '', '', '', '', 0, '', at, '', 0,
       reason, order_no, record, moved, cost, priced from stock_line_uses;
   drop table stock_line_uses`,
+  `alter table stock_invoiced add column seller text not null default '';
+  create index stock_invoiced_by_seller on stock_invoiced (company, vid, seller, id) where seller <> ''`,
 ]

@@ -69,6 +69,7 @@ export const materials: Endpoints<MaterialsApi> = {
       if (edited.name !== before.name) checkedName(edited.name, '物料名称')
       if (edited.unit !== before.unit) await refuseIfMoved(change, before)
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
+      if (edited.price !== before.price) edited.pricedBy = undefined
       await storePriced(change, edited)
       if (kg !== undefined) await keepWeight(change, weighing(edited, kg))
       await followMaster(change, sku, before, edited)

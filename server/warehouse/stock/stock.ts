@@ -227,13 +227,14 @@ async function valueOf(
   change: Booker,
   lines: readonly StockLine[],
   booked: readonly Booked[],
-  { as, place }: Movement,
+  { as, place, serves }: Movement,
 ) {
   const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
     const { row, moved, converted } = booked[at]!
     if (wo || !row || !moved) continue
-    if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
+    if (typeof paid === 'number' && paid && as === 'purchase')
+      await takeFirstPrice(change, row, paid / moved, serves?.no)
     const before = net.get(row.sku)
     const cents =
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)

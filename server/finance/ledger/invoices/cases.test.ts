@@ -212,6 +212,18 @@ test('goods that went back may have several red invoices, and one without such g
   expect(await offer()).toMatchObject({ chosen: 'ask', isSure: false })
 })
 
+test('what goes back of a later delivery lowers its own invoice, not the payment of an older one', async () => {
+  const { sku, steel, enter, book, ends, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.buy(steel, sku, 200, 11.3)
+  const { no } = (await inside((change) => PURCHASES.all(change)))[1]!
+  const back = { kind: '出库', sku, qty: 20, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  expect(await book(await enter(1130))).toMatchObject({ pays: 1130 })
+  expect(await book(await enter(2034))).toMatchObject({ pays: 2034 })
+  expect(await ends()).toEqual({ 1002: -3164, 1403: 2800, 2221: -364 })
+})
+
 test('an invoice that costs just as much as goods of which some went back before it is not sure to be for all', async () => {
   const { sku, steel, enter, offer, inside, post, ...books } = await opened()
   await books.buy(steel, sku, 210, 44)
@@ -384,6 +396,17 @@ test('a supplier may have another name on its invoices, which is asked once', as
   await post('/fin/invoice/del', { id: first })
   await bill('材料款')
   expect(await offer()).toMatchObject({ chosen: 'expense', isSure: true })
+})
+
+test('what was paid to a seller whom nobody knows yet is for the goods that somebody chooses, and is not paid again', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1002', 1130, '付永康市鸿达经营部货款')
+  const id = await enter(1130, '', '永康市鸿达经营部')
+  const { chosen, deliveries } = await offer()
+  expect(chosen).toBe('ask')
+  expect(await book(id, `goods ${deliveries[0]!.key}`)).toMatchObject({ created: 1, pays: 0 })
+  expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
 })
 
 test('the first invoice of a new supplier waits for its goods, also with the full name', async () => {

@@ -28,7 +28,7 @@ import { costsOf } from '../../expenses/claims'
 import { itemCalled } from '../../expenses/payouts'
 import { assetsToInvoice } from '../assets/purchases'
 import { claimKey, registered } from './invoices'
-import { balancesByParty } from '../parties'
+import { balancesByParty, whoIsOn } from '../parties'
 import type { StoredLine, VoucherLine } from '../voucher-draft'
 
 /** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand or claimed. */
@@ -40,6 +40,8 @@ export interface OpenItem {
   cents: number
   /** The stock document of a delivery. It is owed on the seller's account. */
   doc?: number
+  /** What brought it, and takes it back. */
+  purchase?: string | number
   /** 采购付款 pays it. */
   isAtHub?: boolean
   /** There, it has been asked for with an invoice of its own. */
@@ -159,9 +161,10 @@ async function paidAtHub(reading: InCompany, no: string): Promise<PaidBy> {
   return { isPaid: all.every(({ st }) => PAYMENT_STATES[st].paid), items }
 }
 
-function itemOf({ id: doc, at, mat, owed: cents }: Delivery, isAtHub: boolean, whose = ''): OpenItem {
-  const day = at.slice(0, 10)
-  return { key: `${doc}`, text: `${shortDay(day)} ${mat} 的货款${whose}`, day, cents, doc, isAtHub }
+function itemOf({ id: doc, at, mat, owed: cents, record }: Delivery, isAtHub: boolean, whose = ''): OpenItem {
+  const [day, purchase] = [at.slice(0, 10), record || doc]
+  const text = `${shortDay(day)} ${mat} 的货款${whose}`
+  return { key: `${doc}`, text, day, cents, doc, purchase, isAtHub }
 }
 
 async function sellersOf(
@@ -171,38 +174,33 @@ async function sellersOf(
   month: string,
   uses: Record<string, string>,
 ) {
-  const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
-  const [vendors, archive] = [await VENDORS.all(reading), await SUPPLIERS.all(reading)]
-  const suppliers = [...vendors, ...archive]
-  const atHub = new Set(archive.map(({ id }) => id))
-  const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
   const deliveries = await openDeliveries(reading)
+  // Whose goods somebody chooses for an invoice has sent it.
+  const told = invoices.flatMap(({ id, seller: name }) => {
+    const chosen = uses[id]?.split(' ') ?? []
+    return deliveries.filter((each) => chosen.includes(`${each.id}`)).map(({ vid }) => ({ id: vid, name }))
+  })
+  const whoIs = await whoIsOn(reading, PAYABLE, told)
+  const owed = await balancesByParty(reading, PAYABLE, undefined, whoIs)
+  const ahead = await balancesByParty(reading, PREPAID, undefined, whoIs)
+  const vendors = await VENDORS.all(reading)
+  const atHub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
   const paid = new Set((await receiptsPaid(reading)).flat())
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
   const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
-    // Whose goods somebody chooses for an invoice has sent it.
-    const chosen = sent.flatMap(({ id }) => uses[id]?.split(' ') ?? [])
-    const delivery = deliveries.find(({ id }) => chosen.includes(`${id}`))
-    // The records often have a short name: 金桥钢材 for 上海金桥钢材有限公司.
-    const [named] = suppliers
-      .filter(({ name }) => seller.includes(foldedName(name)))
-      .toSorted((one, other) => other.name.length - one.name.length)
-    // Whoever has no record under that name is known by their earlier invoices.
-    const isKnown = delivery || named || !seller
-    const earlier = isKnown ? [] : (before.get(seller) ?? []).filter(({ expense_id }) => expense_id)
-    const known = earlier.find(({ supplier }) => supplier)?.supplier
-    const supplier = nameOf(delivery?.vid ?? named?.id ?? known)
-    const name = supplier ?? sent[0]!.seller
+    const { name, ids } = whoIs(seller) ?? { name: sent[0]!.seller, ids: [] }
+    const supplier = ids.length > 0
     const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
-    const ids = suppliers.filter(isSeller).map(({ id }) => id)
     const own = deliveries.filter(({ vid }) => !supplier || ids.includes(vid))
     const open = [...groupBy(own, ({ id, record }) => record || id).values()].flat().map((delivery) => {
-      const whose = supplier ? '' : `（${nameOf(delivery.vid) ?? '没有写明供应商'}）`
+      const whose = supplier ? '' : `（${whoIs('', delivery.vid)?.name ?? '没有写明供应商'}）`
       return { ...itemOf(delivery, atHub.has(delivery.vid), whose), hasInvoice: paid.has(delivery.undo) }
     })
-    const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)
+    const isNamed = ({ text, bookedOn }: OpenItem) =>
+      bookedOn && seller && (text.includes(name) || whoIs(text)?.name === name)
+    const earlier = supplier || !seller ? [] : (before.get(seller) ?? [])
     sellers.set(seller, {
       name,
       ids,
@@ -210,7 +208,7 @@ async function sellersOf(
       ahead: ahead.get(foldedName(name))?.end ?? 0,
       open: supplier ? open : [],
       offered: [...open.filter(({ day }) => day.slice(0, 7) <= month), ...entries.filter(isNamed)],
-      expenses: earlier.flatMap((invoice) => (invoice.supplier ? [] : invoice.category)),
+      expenses: earlier.flatMap(({ expense_id, category }) => (expense_id ? category : [])),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: daysOfTerm(vendors.find(isSeller)?.term || '现款'),
     })

@@ -207,7 +207,7 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
   const { id, number, status, total, tax } = invoice
-  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, supplier: undefined })
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
   const amounts = { total_cents: toCents(total), tax_cents: toCents(tax) }
   const columns = { number, voucher: expense_id, status, ...amounts, data }
   await putRow(sql, 'fin_invoices', { company: session.company, id }, columns)
@@ -278,12 +278,8 @@ export async function registered(
   { newest = ALL, month = '', from = 0, to = ALL, booked = ALL },
 ): Promise<FinanceInvoice[]> {
   const dated = /^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%'
-  const rows = await reading.sql<
-    Stored & Record<'used' | 'supplier', string | null> & { payout: number | null }
-  >`
-    select invoice.voucher, data, used, payout.id as payout, (select max(vid) from stock_invoiced as goods
-        where goods.company = invoice.company and goods.voucher = invoice.id) as supplier
-    from fin_invoices as invoice
+  const rows = await reading.sql<Stored & { used: string | null; payout: number | null }>`
+    select invoice.voucher, data, used, payout.id as payout from fin_invoices as invoice
     left join used_invoices as own on own.company = invoice.company and no = number
       and (round(amt * 100) = total_cents or 1 = (
         select count(*) from fin_invoices as other where other.company = own.company and other.number = no))
@@ -291,9 +287,9 @@ export async function registered(
     where invoice.company = ${reading.session.company} and invoice.id between ${from} and ${to}
       and voucher <= ${booked} and data like ${dated} order by invoice.id desc limit ${newest}`
   const payments = new Set(await paymentNumbers(reading))
-  return rows.map(({ used, payout, supplier, ...row }) => {
+  return rows.map(({ used, payout, ...row }) => {
     const use = used && payments.has(used) ? { payment: used } : payout && { claim: used! }
-    return { ...fromRow(row), ...use, ...(supplier && { supplier }) }
+    return { ...fromRow(row), ...use }
   })
 }
 

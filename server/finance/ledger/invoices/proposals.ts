@@ -10,6 +10,7 @@ import {
   PAYABLE,
   SUBJECTS,
 } from '../../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../../api/groups'
 import { roundedYuan, sum, takenInTurn, toCents, toYuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { dayText } from '../../../../api/times'
@@ -96,6 +97,9 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
 
   const item = facts.items.get(category)
   const code = item?.subject ?? expenseSubject(category)
+  const isExpense = item ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
+  // Somebody's goods may have come from a seller who has never sent an invoice under this name.
+  const mayBeGoods = left.some(({ doc }) => doc) && !expenses.includes(category)
   const entered = facts.entries
     .filter(({ cents }) => cents === total || cents === total - deductible(invoice))
     .map((item) => ({
@@ -104,15 +108,12 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
       // What was only paid ahead, or registered, has no cost in the books yet.
       items: [item.voucher && item.bookedOn ? item : { ...item, cents: 0 }],
       bookedOn: item.bookedOn ?? { code },
-      isLikely: true,
+      isLikely: Boolean(item.bookedOn) || isExpense || !mayBeGoods,
     }))
-  const isExpense = item ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
   const name = category || SUBJECTS.get(code)!.name
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
-  // Somebody's goods may have come from a seller who has never sent an invoice under this name.
-  const mayBeGoods = left.some(({ doc }) => doc) && !expenses.includes(category)
   const works = code === OVERHEAD ? facts.works : []
   return [
     ...whole,
@@ -178,10 +179,13 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   const [{ seller }] = all as [Proposal]
   const total = sum(all, dueOf)
   const rest = seller.owed - seller.ahead - sum(all, onAccount)
-  // Until somebody pays, their account also holds the price of goods whose invoice is still expected.
-  const open = without(seller.open, taken).filter(({ cents, day }) => cents > 0 && day >= expectedSince())
+  // Until somebody pays, their account also holds the price of goods whose invoice is still expected, less what went back of them.
+  const expected = without(seller.open, taken).filter(({ day }) => day >= expectedSince())
+  const open = [...groupBy(expected, ({ purchase }) => purchase).values()]
+    .map((own) => ({ doc: own[0]!.doc!, cents: costOf(own) }))
+    .filter(({ cents }) => cents > 0)
   const ours = Math.min(...all.flatMap(({ purpose }) => purpose.items.map(({ doc = Infinity }) => doc)))
-  const newer = costOf(open.filter(({ doc = 0 }) => doc > ours))
+  const newer = costOf(open.filter(({ doc }) => doc > ours))
   // Where it holds just that of the newer ones, somebody has paid the older ones.
   const unpaid = rest === newer ? total : total + rest - costOf(open)
   const due = Math.max(0, Math.min(total, unpaid))

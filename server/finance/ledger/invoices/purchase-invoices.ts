@@ -68,7 +68,8 @@ async function toldBy(change: Posting, { invoice, cents: total, purpose }: Propo
   const goods = items.filter(({ doc }) => doc)
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
   const more = isPaid ? 0 : total - bought
-  return noteInvoice(change, { voucher, cents, more, bought, isOther: bought !== total, docs })
+  const { seller } = invoice
+  return noteInvoice(change, { voucher, cents, more, bought, seller, isOther: bought !== total, docs })
 }
 
 /**
