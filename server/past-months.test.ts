@@ -566,6 +566,32 @@ const mistaken: Record<
       await send('/so/deliver', { order_id, goods: [0] })
     }
   },
+  async 'the customer of a shipment, whose order is closed before the right one leaves'({ post }) {
+    const items = [{ product_code: 'M-1', product_name: '钢材', unit: 'kg', qty: 60, price: 20 }]
+    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+    const orders: { party: string; order: string; order_id: number }[] = []
+    for (const n of ['远山', '江南']) {
+      const { id: party } = await post('/bizdata/customer/save', { ...untyped, n })
+      const head = {
+        customer_id: Number(party.slice(2)),
+        customer_name: '',
+        order_date: '',
+        deliver_date: '',
+      }
+      const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+      orders.push({ party, order, order_id })
+    }
+    const stored = { kind: '入库', sku: 'M-1', wh: 'WH-02', loc: '', rel: '', by: '', qty: 60 }
+    await post('/wms/doc/book', stored)
+    const goods = { sku: 'M-1', whId: 'WH-02', loc: '', qtyN: 60, qty: '60 kg', amount: 1200, carrier: '' }
+    return async (send, isRight) => {
+      const [wrong, right] = orders
+      const { order_id, ...sent } = isRight ? right! : wrong!
+      if (isRight) await send('/so/deliver', { order_id: wrong!.order_id, close: true, confirmed: true })
+      await send('/sales/shipment/save', { ...sent, ...goods, st: '已发货', confirmed: true })
+      await send('/so/deliver', { order_id })
+    }
+  },
   async 'a receipt of the hub'(plant) {
     const { orders } = await orderSteel(plant, 100)
     return (send, isRight) => receiveSteel(send, orders[0]!, qtyIf(isRight))
@@ -664,7 +690,8 @@ async function raisePrices({ inside, post, get, rt }: Plant) {
 async function playTurnOfYear(company: number, happens: (typeof corrections)[string], corrected: string) {
   setClock('2026-12-31 10:00')
   const plant = await openPlant(app, company)
-  const { post, get } = plant
+  const { post, get, inside } = plant
+  await inside(({ sql }) => sql`update members set role = 'admin' where company = ${company} and user_id = 2`)
   await post('/hr/emp/enrol')
   const people: Employee[] = await get('/hr/emps')
   for (const before of people) {
@@ -708,13 +735,17 @@ test.each(Object.entries(corrections))('December reads as if %s at once', async 
 })
 
 test.each(Object.entries(mistaken))(
-  'December reads as if %s had been right at once, where that is entered anew',
+  'December reads as if %s had been right at once, where a colleague enters that anew, after something else',
   async (name, begin) => {
+    const somethingElse = ({ post }: Plant) => {
+      const paper = { kind: '出库', sku: 'M-1', wh: 'WH-01', loc: '', rel: '', by: '', qty: 1 }
+      return post('/wms/doc/book', paper, 'manager')
+    }
     const right = async (plant: Plant) => {
       await (
         await begin(plant)
       )(plant.post, true)
-      return async () => {}
+      return () => somethingElse(plant)
     }
     const wrong = async (plant: Plant) => {
       const enter = await begin(plant)
@@ -727,7 +758,8 @@ test.each(Object.entries(mistaken))(
         await plant
           .post('/proc/undo', { no: report?.no ?? '', qty: 0 })
           .catch(() => plant.post('/wms/doc/undo', { id: paper.id }))
-        await enter(plant.postAnew, true)
+        await somethingElse(plant)
+        await enter((path, body, role = 'manager') => plant.postAnew(path, body, role), true)
       }
     }
     const company = 8400 + 2 * Object.keys(mistaken).indexOf(name)

@@ -15,7 +15,7 @@ import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
-import { askIfCorrected, type Entry, entryOf, hasLooked } from './twins'
+import { askIfCorrected, besideOf, type Entry, entryOf, hasLooked } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
@@ -261,8 +261,8 @@ export function demand(caller: Caller, right: Right) {
 }
 
 /**
- * Writes what the caller did into the company's log, as part of the change. What takes a `mistake` back names its day, and who had
- * entered it: either may enter it anew.
+ * Writes what the caller did into the company's log, as part of the change. What takes a `mistake` back names its day, for whoever enters
+ * it anew.
  */
 export function audit(change: ByCaller, action: string, detail: string, mistake?: Mistake) {
   if (change.entry && mistake) change.entry.day ??= mistake.day
@@ -271,11 +271,10 @@ export function audit(change: ByCaller, action: string, detail: string, mistake?
 
 interface Mistake {
   day: string
-  by?: number
+  /** What the request that enters it anew has in its `own`: by default, that it is beside this one. */
+  about?: readonly string[]
   /** The stock document whose goods may cost something else by now. What is entered anew takes its place. */
   paper?: number
-  /** Not only its month counts: a bill is due so many days after its own. */
-  isDue?: true
 }
 
 interface ByCaller {
@@ -286,18 +285,18 @@ interface ByCaller {
 
 /** `deviceAt` is the time that a device gave for what it reports; null for what the back end saw itself. */
 export async function auditFrom(
-  { sql, session }: ByCaller,
+  { sql, session, entry }: ByCaller,
   action: string,
   detail: string,
   deviceAt: string | null,
-  { day = '', by = session.user, paper, isDue }: Partial<Mistake> = {},
+  { day = '', about = [besideOf(entry?.road ?? '')], paper }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
   // Goods have their price of then. In its own month, little else depends on the day.
-  const past = day && (paper || day < at.slice(0, isDue ? 10 : 7)) ? day : null
-  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by, paper)
+  const past = day && (paper || day < at.slice(0, 7)) ? day : null
+  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, about, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
-      ${past}, ${past && by}, ${paper ?? null})`
+      ${past}, ${past ? about.join('\n') : ''}, ${paper ?? null})`
 }
 
 /** How many entries the company's audit log has, and how many of them are of that day. */

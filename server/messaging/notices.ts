@@ -44,6 +44,9 @@ export const mistakeTables = [
   alter table audit_log add column made_by bigint;
   create index audit_of_mistakes on audit_log (company, id) where day is not null`,
   `alter table audit_log add column paper bigint`,
+  // Who had entered it doesn't tell who enters it anew. What it was about does.
+  `alter table audit_log drop column made_by;
+  alter table audit_log add column about text not null default ''`,
 ]
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */

@@ -85,12 +85,12 @@ export const board: Endpoints<QualityBoardApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const [gone] = await sql<NewSampling & { day: string; user_id: number }>`
+      const [gone] = await sql<NewSampling & { day: string }>`
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)
-        returning day, batch, product, checked, defects, user_id`
-      const { day, user_id: by } = gone ?? refuse('只能撤回自己录入的抽检记录')
-      await audit(change, '撤回抽检', toldOf(gone!), { day, by })
+        returning day, batch, product, checked, defects`
+      const { day } = gone ?? refuse('只能撤回自己录入的抽检记录')
+      await audit(change, '撤回抽检', toldOf(gone!), { day })
     },
   },
 }

@@ -236,11 +236,12 @@ async function bookReport(change: Acting, report: ReportColumns) {
 
 /** What is filed in its place counts on its day. */
 async function noteUnbooked(change: Acting, report: ReportColumns, action: string) {
-  const { wo_no, op_name, user_id: by, user_name, good_qty, wd: day } = report
+  const { wo_no, op_name, user_id, user_name, good_qty, wd: day } = report
   const order = await workOrderOf(change, wo_no)
   // One that has ended may have waited for this report alone.
   if (!WORK_ORDER_STATES[order.st].open) await keepMoved(change, order)
-  await audit(change, action, `${user_name} ${wo_no} ${op_name} 完成 ${good_qty}`, { day, by })
+  const about = [workerId(user_id)]
+  await audit(change, action, `${user_name} ${wo_no} ${op_name} 完成 ${good_qty}`, { day, about })
 }
 
 type Reported = Pick<

@@ -69,10 +69,11 @@ async function namedBy(reading: InCompany, { unit, worker, ...at }: AtStepOnDay)
  */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
-  { key: step }: Pick<Target, 'key'>,
+  { key: step, wo }: Pick<Target, 'key' | 'wo'>,
   { by, filedBy, day, qty, unit }: Pick<Entered, 'by' | 'filedBy' | 'day' | 'qty' | 'unit'>,
 ) {
   if (day) return day
+  for (const who of [workerId(filedBy), by?.id || wo || '—']) reading.entry?.own.add(who)
   const today = by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
   const worker = by?.id ?? ''
   const last = await lastDayOver(reading, step, worker)

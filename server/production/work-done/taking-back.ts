@@ -22,7 +22,7 @@ import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
 import { drawAgain, takeBackPick } from '../floor/report-picks'
 import { settleReport } from '../floor/reports'
-import { reporterMeant } from '../floor/workers'
+import { reporterMeant, workerId } from '../floor/workers'
 import { NO_ORDER, NOBODY, stepAt } from '../orders/at-step'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { tellNext, tellNotYet } from '../orders/next-operation'
@@ -86,7 +86,8 @@ export async function takeBackWork(change: Acting, correction: Correction) {
 
   const what = `${log.step} ${figureText(was)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
   // What is taken off it may be entered elsewhere, and counts on its day.
-  const mistake = was > qty ? { day: log.date, by: log.filedBy } : undefined
+  const about = [workerId(session.user), workerId(log.filedBy), log.worker ?? log.order ?? log.wo]
+  const mistake = was > qty ? { day: log.date, about } : undefined
   await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`, mistake)
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const people = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]

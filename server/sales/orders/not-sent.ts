@@ -6,7 +6,7 @@ import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { deliveredWorth } from '../../../api/sales/orders/rules'
-import { audit, refuse } from '../../base/endpoints'
+import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
@@ -79,9 +79,6 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
     worth > 0
       ? await takeBackBill(change, order, worth, { sent, isAll: worth === billed })
       : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
-  // Their bill was entered by itself, and so it is entered anew.
-  if (lowered && !sent[0]!.paper)
-    await audit(change, '冲减应收', `${order_no} ${roundedYuan(lowered)}`, { day, isDue: true })
   // What replaced other goods was billed for nothing, and has cost something all the same.
   const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
   if (sum(goods) > 0) {

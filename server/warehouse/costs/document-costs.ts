@@ -45,8 +45,9 @@ export interface Paper
   /** Where it is put right: how much has really come. Its `qty` is then only what never has; below 0, more has come. */
   left?: number
   vid: string
-  /** Who has entered it. */
-  user_id?: number
+  /** For which kind of record it moved, and its number. */
+  serves?: string
+  served?: string
 }
 
 /** The documents of one movement, one for each of the goods. */

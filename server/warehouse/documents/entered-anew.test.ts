@@ -67,16 +67,17 @@ test('mistakes are corrected one after the other, and each is asked about until 
   expect(await takeOut(30)).toMatchObject({ asked: [], day: '01-02' })
 })
 
-test('what was taken back may be entered for an order, and of another material; whoever enters something else is asked no more', async () => {
+test('what was taken back may be entered for an order, and is asked about until it is, but not where it can’t be', async () => {
   const { pick, takeOut, undo } = await openStore(7803)
   await takeOut(80)
   await takeOut(70)
   setClock('2026-12-02 10:00')
   await undo(80)
-  expect(await pick('M-2', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
+  expect(await pick('M-2', 29)).toMatchObject({ asked: [], day: '12-02' })
+  expect(await pick('M-1', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   await undo(70)
-  expect(await takeOut(30)).toMatchObject({ asked: ['11-30'], day: '12-02' })
-  expect(await takeOut(31)).toMatchObject({ asked: [], day: '12-02' })
+  expect(await takeOut(31)).toMatchObject({ asked: ['11-30'], day: '12-02' })
+  expect(await takeOut(32, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
 })
 
 test('whoever had made the mistake goes on with something else, and the one who took it back enters it anew', async () => {
@@ -92,7 +93,7 @@ test('whoever had made the mistake goes on with something else, and the one who 
   expect(await takeOut(31)).toMatchObject({ asked: [], day: '12-02' })
 })
 
-test('nobody is asked where the mistake was of the same month, or on the next day', async () => {
+test('nobody is asked where the mistake was of the same day, or two days later', async () => {
   const { takeOut, undo } = await openStore(7802)
   await takeOut(80)
   await takeOut(70)
@@ -100,8 +101,10 @@ test('nobody is asked where the mistake was of the same month, or on the next da
   expect(await takeOut(8)).toMatchObject({ asked: [], day: '11-30' })
   setClock('2026-12-02 10:00')
   await undo(70)
-  setClock('2026-12-03 10:00')
-  expect(await takeOut(7)).toMatchObject({ asked: [], day: '12-03' })
+  setClock('2026-12-03 18:00')
+  expect(await takeOut(6)).toMatchObject({ asked: ['11-30'], day: '12-03' })
+  setClock('2026-12-04 08:00')
+  expect(await takeOut(7)).toMatchObject({ asked: [], day: '12-04' })
 })
 
 test('a count that was turned down is entered anew in its month', async () => {

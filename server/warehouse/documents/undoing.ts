@@ -18,6 +18,7 @@ import { batchOf } from '../stock/batches'
 import { countFollows } from './counts'
 import { undoableAs, undoOf } from './document-log'
 import { hadLeft, type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
+import { aboutMove } from '../stock/moved-lately'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
 import { correctDelivered } from '../costs/bought'
 
@@ -47,7 +48,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const { sql, session, body } = change
       const [meant] = await sql<Paper>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
-      const { no, at, undo, st, unit, user_id: by } = meant ?? refuse('单据不存在')
+      const { no, at, undo, st, unit } = meant ?? refuse('单据不存在')
       const { id, qty } = body
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
       const day = at.slice(0, 10)
@@ -62,10 +63,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       await takeBack(own, undo.split(' ')[1] ?? '', [first!, ...others])
       const told = (paper: Paper) => `${paper.mat} ${figureText(paper.qty)}${paper.unit}`
       if (qty) await audit(change, '更正单据', `${no} ${told(meant!)} → ${figureText(qty)}${unit}`)
-      else {
-        const paper = await placeOf(change, all)
-        await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by, paper })
-      }
+      else await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, await mistakeIn(change, all))
     },
   },
 }
@@ -124,17 +122,19 @@ export async function moveBack(
 }
 
 /**
- * The place of what is entered anew for these papers, where it may cost something else by now, or others have been used or counted since.
+ * What the log keeps of these papers for whoever enters them anew: also their place, where that may cost something else by now, or others have
+ * been used or counted since.
  */
-export async function placeOf({ sql, session }: InCompany, papers: readonly Paper[]) {
-  const [first] = papers
-  if (first!.at < dayText()) return first!.id
+export async function mistakeIn({ sql, session }: InCompany, papers: readonly Paper[]) {
+  const { id: paper, at, ...first } = papers[0]!
+  const mistake = { day: at.slice(0, 10), about: aboutMove(papers, first) }
+  if (at < dayText()) return { ...mistake, paper }
   for (const { id, sku, moved } of papers) {
     const [other] = await sql`select 1 as one from stock_docs
       where company = ${session.company} and sku = ${sku} and id > ${id} and moved * ${moved} < 0 limit 1`
-    if (other) return first!.id
+    if (other) return { ...mistake, paper }
   }
-  return undefined
+  return mistake
 }
 
 const OUT = states(DOCUMENT_KINDS, 'out')

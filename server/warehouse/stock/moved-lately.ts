@@ -133,18 +133,27 @@ const timeOf = (booking: number) => {
   return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`
 }
 
+/** What a movement has in common with the one in its place: its goods, or for what they moved. Production gets so many that it takes the order. */
+export const aboutMove = (goods: readonly { sku: string }[], { serves, served }: Partial<Entered>) =>
+  goods.flatMap(({ sku }) => [`moved ${sku}`, `moved for ${serves === 'work' ? served : serves}`])
+
 /** How a request enters this movement, so that the next one can be asked about it. */
 export function enteredBy(
   { entry, session }: Booker,
-  { as, serves, vid, filed }: Movement,
+  moving: Movement,
+  lines: readonly StockLine[],
 ): Entered | undefined {
+  const { as, serves, vid, filed } = moving
   // Who enters what a count has found, or missed, is asked by `movedBefore`.
   if (!entry || as === 'count') return undefined
   const booking = newId()
   entry.own.add(`stock ${booking}`)
   const { kind = '', no = '', party = '' } = serves ?? {}
-  const entered = { booking, road: entry.road, user_id: filed ?? session.user }
-  return { ...entered, serves: kind, served: no, party: vid ?? party }
+  const head = { booking, road: entry.road, user_id: filed ?? session.user }
+  const entered = { ...head, serves: kind, served: no, party: vid ?? party }
+  const own = lines.filter((line) => isOwnEvent(line, lines, moving))
+  for (const each of aboutMove(own, entered)) entry.own.add(each)
+  return entered
 }
 
 const GONE = 'drop table if exists stock_moves'

@@ -37,7 +37,7 @@ import { lineStock, rowsOf, stockAt, stockRowOf } from '../../../warehouse/stock
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { usableStock } from '../../../warehouse/stock/usable'
 import { type Costing, NO_COST, type Papers, papersOf } from '../../../warehouse/costs/document-costs'
-import { moveBack, onWholeUndo, placeOf } from '../../../warehouse/documents/undoing'
+import { mistakeIn, moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
 import { workOrderOf } from '../../orders/records'
@@ -257,7 +257,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const own = { ...change, entry: undefined }
       await moveBack(own, [paper], { as: 'line' })
       await SEMI_OUTPUTS.remove(change, no)
-      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, { day: date, by: output.filedBy })
+      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, { day: date })
     },
   },
 
@@ -272,8 +272,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       if (!papers) return refuse(`${no} 登记较早，不能撤回\n数量有误的，请按差额补一张入库单或出库单`)
       const own = { ...change, entry: undefined }
       await takeBackAssembly(own, id, papers)
-      const mistake = { day: date, paper: await placeOf(change, papers) }
-      await audit(change, '撤回成品组装', `${no} ${fg.name} ${fg.qty} ${fg.unit}`, mistake)
+      const what = `${no} ${fg.name} ${fg.qty} ${fg.unit}`
+      await audit(change, '撤回成品组装', what, await mistakeIn(change, papers))
     },
   },
 }

@@ -115,10 +115,10 @@ export const running: Endpoints<RunningApi> = {
     body: ById,
     async run(change) {
       const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
-      const { id, date, line, step, reason, min, filedBy: by } = record
-      if (by !== change.session.user) demand(change.session, PLANNING)
+      const { id, date, line, step, reason, min, filedBy } = record
+      if (filedBy !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)
-      await audit(change, '撤回停机记录', `${date} ${line} ${step} ${reason} ${min}分钟`, { day: date, by })
+      await audit(change, '撤回停机记录', `${date} ${line} ${step} ${reason} ${min}分钟`, { day: date })
     },
   },
 }

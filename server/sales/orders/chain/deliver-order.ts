@@ -21,7 +21,8 @@ import { SO, SO_STATES, WO, WO_STATES } from '../../../../api/sales/orders/state
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { monthly, nextCount } from '../../../base/numbers'
-import { dayOf } from '../../../base/twins'
+import { countOn, dayOf } from '../../../base/twins'
+import { dayInBooks } from '../../../finance/ledger/balances'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { postCostOf } from '../../../finance/ledger/sale-vouchers'
 import { ended, questionBefore } from '../../../org/endings'
@@ -80,6 +81,11 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
       await sendGoods(change, order, { movable, leaving, place }, cus)
+      const shipments = await SHIPMENTS.all(change, { of: order_no })
+      const unbilled = shipments.filter(({ bill }) => bill === undefined)
+      const last = unbilled.at(-1)
+      // What had left before was sold then.
+      if (last && !isSending) countOn(change, await dayInBooks(change, last.at))
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -97,8 +103,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (isLast) await closeWork(change, order, isWhole)
       const receivable = amount ? await bill(change, order, items, { cus, amount, isLast }) : 0
       if (!amount && isLast) await postCostOf(change, order_no)
-      for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
-        if (shipment.bill === undefined) await SHIPMENTS.put(change, { ...shipment, bill: receivable })
+      for (const shipment of unbilled) await SHIPMENTS.put(change, { ...shipment, bill: receivable })
 
       // Of an order that ends early, the rest isn't sold.
       if (isLast) await endStages(change, order, isWhole ? 0 : round(order.amount - worth))

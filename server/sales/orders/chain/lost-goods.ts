@@ -14,6 +14,7 @@ import { workOn } from '../../../production/orders/own-goods'
 import { papersOf } from '../../../warehouse/costs/document-costs'
 import { addMade } from '../../../warehouse/costs/values'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
+import { aboutMove } from '../../../warehouse/stock/moved-lately'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { inStockUnit } from '../../../warehouse/stock/units'
@@ -120,6 +121,7 @@ export const goodsOutside: Hears['handedOut'] = {
     if (qty > outside) refuse(`${no} 出库的 ${name} 还有 ${outside} ${unit}没回来，回库的不能更多`)
     const paid = paper && round((paper.cost / paper.qty) * qty)
     const date = dayOf(change)
+    for (const each of aboutMove([{ sku }], { serves: '' })) entry?.own.add(each)
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
     const { lines } = await bookStock({ ...change, entry: undefined }, [{ sku, wh, loc, unit, qty, paid }], {
       as: 'hand',

@@ -11,7 +11,7 @@ import { lossOf, postReceipt, postRecovered, receiptKey } from '../../../finance
 import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draft'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../../messaging/notices'
-import { dayOf, isSame } from '../../../base/twins'
+import { dayOf, type Entering, isSame } from '../../../base/twins'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { names, payBills, wouldSettle } from './settling'
@@ -21,12 +21,14 @@ import { names, payBills, wouldSettle } from './settling'
  * place of one that was only typed on its bill, the same that is entered already stands.
  */
 export async function bookPayment(
-  change: Acting,
+  change: Acting & Entering,
   received: Omit<Payment, 'no' | 'by' | 'advance'>,
   own?: Bill,
 ) {
   const { party, cus, amount, way, at: date } = received
   const no = await newNumber(change)
+  // It may be entered on its bill, too.
+  change.entry?.own.add('/sales/payment')
   const entered = { ...received, no, by: change.session.name, advance: amount, bill: own?.id }
   const recovered = entered.bill ? 0 : toYuan(await recoveredBy(change, entered))
   const isLoss = !isPaid(received)
