@@ -47,8 +47,10 @@ export const COUNT_STATES: Record<CountState, { undecided?: true; rejected?: tru
   已驳回: { rejected: true },
 }
 
-export type TransferState = '运输中' | '已入库'
-export const TRANSFER_STATES: Record<TransferState, { moving?: true }> = {
+export type TransferState = '运输中' | '委外加工' | '已入库'
+export const TRANSFER_STATES: Record<TransferState, { moving?: true; outside?: true }> = {
   运输中: { moving: true },
+  /** Others work on the goods, which come back into their store. */
+  委外加工: { moving: true, outside: true },
   已入库: {},
 }

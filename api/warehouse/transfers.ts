@@ -3,7 +3,10 @@ import type { Stamps } from '../lists'
 import { Adding, Figure, Filled, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
-/** Goods on their way from one warehouse to another. Meanwhile neither warehouse holds them. */
+/**
+ * Goods on their way from one warehouse to another, or back into their own from whoever works on them: its `carrier`. Meanwhile no
+ * warehouse holds them.
+ */
 export interface StockTransfer extends Static<typeof TransferFields> {
   no: string
   name: string
@@ -13,6 +16,8 @@ export interface StockTransfer extends Static<typeof TransferFields> {
   by: string
   carrier: string
   st: TransferState
+  /** Of so many that went out to be worked on, `qty` are still there. */
+  sent?: number
   eta: string
   recvAt?: string
   recvBy?: string

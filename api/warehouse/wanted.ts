@@ -14,13 +14,20 @@ export interface WantedGoods {
   named?: true
 }
 
+/** Stands in place of an order's number where goods go out to be worked on, as to be plated or sewn, and come back. */
+export const OUTSIDE = '委外加工'
+/** Whether a paper may speak of that. */
+export const soundsOutside = (text: string) => /外|加工/.test(text)
+
 /** Goods that went to a customer or out to be worked on, or material that a work order has got. */
 export interface GoodsOut {
-  /** The number of the shipment or the work order, and that of its sales order, if there is one. */
+  /** The number of the shipment, the work order or the transfer, and that of its sales order, if there is one. */
   no: string
   order: string
   /** The customer, the product that is made, or what the paper says by which the goods went out. */
   whose: string
+  /** The material that others have made into these goods. */
+  from?: string
   way: '退货' | '退料' | '加工'
   qty: number
   unit: string

@@ -20,6 +20,7 @@ import { priceRights } from './masters/price-rights'
 import { shareTables } from './stock/shares'
 import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
+import { outsideGoods, outsideUndo, outsideWork } from './documents/outside'
 import { undoing } from './documents/undoing'
 import { badByName, pricesOfInvoices, recordsOfPapers, sellersOfInvoices } from './upgrades'
 import { reopenValues } from './costs/values'
@@ -58,7 +59,9 @@ export const warehouse: Subsystem<WarehouseApi> = {
   figures: [stockWarnings],
   hears: {
     personLeaves: [storeDuty],
-    undo: [handUndo],
+    undo: [handUndo, outsideUndo],
+    wanted: [outsideWork],
+    handedOut: [outsideGoods],
     voucherGone: [reopenValues],
     movedBefore: [countFollows],
   },

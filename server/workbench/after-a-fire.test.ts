@@ -43,7 +43,7 @@ test('an order whose goods were written off is no longer to be sent, but to be m
   ])
   expect(await unread('业务员')).toEqual([
     expect.stringMatching(
-      /^⚠️ 订单的货不够了：SO-\d+-\d+ 青禾学校 · 餐椅 50 把 已出库（火灾报废），不再回来的请重新生产$/,
+      /^⚠️ 订单的货不够了：SO-\d+-\d+ 青禾学校 · 餐椅 50 把 已出库（火灾报废），请重新生产$/,
     ),
     expect.stringMatching(/^📦 订单的货已入库：SO-\d+-\d+ 湖滨民宿/),
   ])

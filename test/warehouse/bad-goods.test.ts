@@ -58,7 +58,7 @@ test('broken goods have a store of their own, and what came back is thrown away 
   await fill(page, { 数量: '20' })
   await press(page, /确认|提交|保存/)
   await sees(page, '修好送回 泵站（退回 20 台），不另收款')
-  await tapInSheet(page, '另外的用途，如委外加工')
+  await tapInSheet(page, '另外的用途')
   await sees(page, '水泵 有 20 台 待检或检验不合格')
   await tapInSheet(page, '是这些')
   await agree(page, '已出库')

@@ -126,8 +126,7 @@ function goodsForm(kind: FieldKind, save: Save) {
     const sku = await skuMeant(values.mat_name)
     if (sku === undefined) return
     const isBack = kind === 'in'
-    const order =
-      sku && (await (isBack ? askWhoReturns(sku, values.note) : askForOrder(sku, values.qty, values.note)))
+    const order = sku && (await (isBack ? askWhoReturns : askForOrder)(sku, values.qty, values.note))
     if (order === undefined) return
     await save({ kind, ...values, sku, order: order || undefined }, () =>
       goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),

@@ -350,7 +350,7 @@ function orderOf(
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
   if (!PAPERS[kind].forOrder) return ''
-  if (DOCUMENT_KINDS[kind].in) return vendor ? '' : askWhoReturns(sku, rel)
+  if (DOCUMENT_KINDS[kind].in) return vendor ? '' : askWhoReturns(sku, qty, rel)
   return wh === LINE_STORE ? '' : askForOrder(sku, qty, rel)
 }
 

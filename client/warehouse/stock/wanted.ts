@@ -1,12 +1,13 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import type { Reply } from '../../../api/contract'
+import { round, typedNumber } from '../../../api/money'
 import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
-import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
+import { type GoodsOut, OUTSIDE, soundsOutside, type WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
-import { askWhich } from '../../kit/dialogs'
+import { askText, askWhich } from '../../kit/dialogs'
 import { toast } from '../../kit/page'
 import { fmt } from '../../kit/records'
 import { whOf, WSTOCK } from './records'
@@ -15,12 +16,12 @@ import { whOf, WSTOCK } from './records'
 const SHOWN = 5
 
 /**
- * The order's number, an empty text for none, and nothing when the user goes back to the form. Nobody is asked about the one
- * that `text` names, unless it is a customer's: what goes out to be painted names that, too, and comes back.
+ * The order's number, `OUTSIDE` for what comes back, an empty text for none, and nothing when the user goes back to the form. Nobody is
+ * asked about the one that `text` names, unless it is a customer's: what goes out to be painted names that, too.
  */
 export async function askForOrder(sku: string, handed: number, text = '') {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
-  if (!data?.length) return data && ''
+  if (!data || (!data.length && !soundsOutside(text))) return data && ''
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return meant[0]!.no
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
@@ -32,7 +33,8 @@ export async function askForOrder(sku: string, handed: number, text = '') {
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
       return [no, `${way === '领料' ? '工单' : '发给客户，订单'} ${no} ${whose}${missing}`] as const
     }),
-    ['', '另外的用途，如委外加工'] as const,
+    [OUTSIDE, '委外加工，还会回来'] as const,
+    ['', '另外的用途'] as const,
   ])
 }
 
@@ -49,20 +51,41 @@ export async function goodsStoreFor({ sku, cat, wh }: StockRow) {
 }
 
 /**
- * The shipment or the work order from which goods come back, an empty text for other goods, and nothing for the form. Nobody is
- * asked about the work order that `text` names.
+ * The shipment, the work order or the transfer from which so many goods come back, an empty text for other goods, and nothing for the
+ * form. Nobody is asked about the work order that `text` names.
  */
-export async function askWhoReturns(sku: string, text = '') {
+export async function askWhoReturns(sku: string, came: number, text = '') {
   const data = await found(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
   if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && meant[0]!.way !== '退货') return meant[0]!.no
-  return askWhich('这批货是退回来的吗？', [
-    ...[...meant, ...data.filter(({ named }) => !named)]
-      .slice(0, SHOWN)
-      .map((each) => [each.no, returnText(each)] as const),
+  const [outside, others] = [data.filter(isOutside), data.filter((each) => !isOutside(each))]
+  const returned = [...meant, ...others.filter(({ named }) => !named)].slice(0, SHOWN)
+  const answer = await askWhich('这批货是退回来的吗？', [
+    ...outside.flatMap((each) => waysBack(each, came)),
+    ...returned.map((each) => [each.no, returnText(each)] as const),
     ['', '不是，另外的货'] as const,
   ])
+  const made = outside.find(({ no, from }) => from && no === answer)
+  return made ? usedFor(made) : answer
+}
+
+const isOutside = ({ way }: GoodsOut) => way === '加工'
+
+/** All that is outside has come back, or a part of it. Of the others, only who enters them knows. */
+function waysBack(out: GoodsOut, came: number) {
+  const [text, missing] = [returnText(out), `${fmt(round(out.qty - came, 6))} ${out.unit}`]
+  if (out.from || came >= out.qty) return [[out.no, text] as const]
+  return [
+    [out.no, `${text}，其余 ${missing} 以后回来`] as const,
+    [`${out.no} ${out.qty}`, `${text}，其余 ${missing} 已损耗，不再回来`] as const,
+  ]
+}
+
+/** So much of the material was used for what others have made of it. */
+async function usedFor({ no, from, qty, unit }: GoodsOut) {
+  const used = await askText(`这批货用了多少 ${unit} ${from}？（在外 ${fmt(qty)}）`, `${qty}`)
+  return used === null ? undefined : `${no} ${typedNumber(used)}`
 }
 
 /** Without an answer, as on a bad network, nobody knows which orders there are: the form stays, to be sent again. */
@@ -72,9 +95,10 @@ async function found<Each>(request: Promise<Reply<Each[]>>) {
   return reply.data
 }
 
-function returnText({ no, order, whose, way, qty, unit, at }: GoodsOut) {
+function returnText({ no, order, whose, way, from, qty, unit, at }: GoodsOut) {
   const amount = `${fmt(qty)} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
-  if (way === '加工') return `${whose} 回来的（${order}，${shortDay(at)} 出库 ${amount}）`
+  if (way === '加工')
+    return `${whose} ${from ? `用 ${from} 做的` : '回来的'}（${shortDay(at)} 出库，在外 ${amount}）`
   return `${whose} 退回（${order || no}，${shortDay(at)} 发出 ${amount}）`
 }

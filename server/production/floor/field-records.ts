@@ -157,7 +157,7 @@ async function bookGoods(
   if (order && row)
     return kind === 'in'
       ? takeBackGoods(change, order, { ...row, loc: undefined, qty, by: user_name })
-      : handOut(change, order, { row, qty, by: user_name })
+      : handOut(change, order, { row, qty, by: user_name, rel: note })
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',

@@ -506,6 +506,16 @@ test.each([
   expect([await standing(no), before - (await steel())]).toEqual([[0, 0], 0])
 })
 
+test('a step that was taken out of a work order still pays, and finishes its pieces no second time', async () => {
+  const { post, dispatch, order, standing, ways, rt } = await newPlant([{}, { name: '包装', rate: 2 }])
+  await dispatch('货架', 1)
+  const plan = { order: 'A-货架', rt, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  await post('/prod/op/del', { no, id: (await order(no)).ops[1].id }, 'manager')
+  for (const step of [1, 2]) await ways.工序报工(40, no, step)
+  expect(await standing(no)).toEqual([40, 100])
+})
+
 test('a leader who corrects their own report leaves what its worker has reported as well', async () => {
   for (const right of [0, 50, 70]) {
     const { inside, post, orderFor, again, standing, ways, today } = await newPlant()

@@ -120,9 +120,11 @@ export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | 
   return own ?? here.find(isOpen) ?? here[0]
 }
 
-/** Whether what passes there has left the work order. */
+/** Whether what passes there has left the work order. One that has operations passes no others, whatever its routing says. */
 export const isAtEnd = ({ ops, qty }: Order, { op, at, isGone }: Pick<Target, 'op' | 'at' | 'isGone'>) =>
-  op ? lastOf({ ops, qty }).includes(op) : !isGone && (!at || isLast(at))
+  op
+    ? lastOf({ ops, qty }).includes(op)
+    : !isGone && (!at || (isLast(at) && (!ops.length || operationsAt(ops, at.routing, at.step).length > 0)))
 
 export const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)
 

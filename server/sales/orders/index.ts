@@ -12,7 +12,7 @@ import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './chain/demo-wor
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
 import { materialOfChainWork } from './chain/unused-material'
 import { invoices, waitingInvoices } from './receivables/invoices'
-import { findGoods, goodsOutside, missGoods, outsideUndo } from './chain/lost-goods'
+import { findGoods, missGoods } from './chain/lost-goods'
 import { mrp, planTables, endShortage } from './materials/mrp'
 import { isProduct } from './materials/product-bills'
 import { shipmentUndo, deliveryUndo } from './not-sent'
@@ -35,6 +35,7 @@ import {
   billsOfShipments,
   billsOfShipmentsAlone,
   codesOfMadeGoods,
+  goodsOutside,
   paymentsOfTypedMoney,
   refundsOfLines,
   vouchersOfBills,
@@ -68,6 +69,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     billsOfOrdersInHand,
     amountsOfRefunds,
     refundsOfLines,
+    goodsOutside,
   },
   demo: {
     receivables: demoReceivables,
@@ -85,10 +87,10 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsIn: [endShortage],
     goodsLeft: [missGoods],
     goodsBack: [findGoods],
-    handedOut: [soldGoods, goodsOutside],
+    handedOut: [soldGoods],
     ordered: [endShortage],
     productKnown: [isProduct],
-    undo: [returnUndo, repairedUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
+    undo: [returnUndo, repairedUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
     sent: [sentGoods],
   },

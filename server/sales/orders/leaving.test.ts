@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { offersFrom } from '../../../api/sales/orders/goods'
+import { OUTSIDE } from '../../../api/warehouse/wanted'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
@@ -9,6 +10,7 @@ import { stockShelf } from '../../testing/shelf'
 import { valueOf } from '../../warehouse/costs/values'
 import { stockAt } from '../../warehouse/stock/rows'
 import { CHAIN_WORK } from './records'
+import { goodsOutside } from './upgrades'
 
 const app = await shareTestApp()
 
@@ -310,12 +312,10 @@ test('parts that go out to be painted and come back are no delivery, also where 
   expect([await lineOf(id), await bills()]).toMatchObject([{ delivered_qty: 0 }, []])
 })
 
-test.each([
-  [7114, '撤回'],
-  [7115, '入库'],
-])(
-  'what was made for an order and is out to be painted stays its cost, and is the order’s again (%i, by %s)',
-  async (company, way) => {
+test.each(['撤回', '入库', '调拨', '旧版本'])(
+  'what was made for an order and is out to be painted is still its own, and comes back in parts (by %s)',
+  async (way) => {
+    const company = { 撤回: 7114, 入库: 7115, 调拨: 7116, 旧版本: 7121 }[way]!
     const { inside, post, get, sell, lineOf } = await openDairy(company)
     await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
     const paper = await stockMilk(post, 500, 5)
@@ -324,39 +324,99 @@ test.each([
     const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
     await post('/wo/issue', { wo_id })
     await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
-
-    const made = (await get('/stock/list')).list.find(({ name }: { name: string }) => name.includes('酸奶'))
-    await post('/wms/doc/book', {
-      ...paper,
-      kind: '出库',
-      sku: made.sku,
-      wh: 'WH-02',
-      qty: 60,
-      rel: '委外喷漆',
-    })
+    const { sku } = (await get('/stock/list')).list.find(({ name }: { name: string }) => name === '酸奶')
+    const book = (kind: string, qty: number, order: string) =>
+      post('/wms/doc/book', { ...paper, kind, sku, wh: 'WH-02', qty, rel: '宏光喷漆', order })
     const inBooks = async () => {
       const { list } = await get(`/fin/trial?period=${dayText().slice(0, 7)}`)
       const ends = new Map(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
-      return ['5001', '6401'].map((code) => ends.get(code) ?? 0)
+      return ['1403', '5001', '6401'].map((code) => ends.get(code) ?? 0)
     }
-    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 40 }, [5000, 0]])
-    if (way === '撤回') await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
-    else {
-      const [{ no: order, ...out }] = await get(`/wms/sent?sku=${made.sku}`)
-      expect(out).toMatchObject({ whose: '委外喷漆', qty: 60 })
-      const back = { ...paper, kind: '入库', sku: made.sku, wh: 'WH-02', order }
-      await post('/wms/doc/book', { ...back, qty: 20 })
-      expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [5000, 0]])
-      await expect(post('/wms/doc/book', { ...back, qty: 400 })).rejects.toThrow('还有 40 盒没回来')
-      await post('/wms/doc/book', { ...back, qty: 40 })
-      // A colleague enters the same again.
-      await expect(post('/wms/doc/book', { ...back, qty: 40 })).rejects.toThrow('没有单据')
+    const held = async () => (await inside((change) => stockAt(change, sku, 'WH-02')))!.qty
+    if (way === '旧版本') {
+      await post('/wms/doc/book', { ...paper, kind: '出库', sku, wh: 'WH-02', qty: 60, rel: '外发喷漆' })
+      expect(await lineOf(order_id)).toMatchObject({ produced_qty: 40 })
+      await inside((change) => goodsOutside({ ...change, after: () => {} }))
+    } else await book('出库', 60, OUTSIDE)
+    expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 40])
+    await expect(post('/so/to-wo', { order_id })).rejects.toThrow()
+    await expect(post('/so/deliver', { order_id, goods: [41] })).rejects.toThrow('现在只能发 40 盒')
+    // A quarter of the order has cost a quarter of it.
+    await post('/so/deliver', { order_id, goods: [25] })
+    expect(await inBooks()).toEqual([0, 3750, 1250])
+
+    const [{ no, ...out }] = await get(`/wms/sent?sku=${sku}`)
+    expect(out).toMatchObject({ way: '加工', whose: expect.stringContaining('喷漆'), qty: 60 })
+    if (way === '撤回') {
+      const { list } = await get('/wms/docs')
+      await post('/wms/doc/undo', { id: list.find(({ rel }: { rel: string }) => rel.includes(no)).id })
+    } else {
+      const back = (qty: number) =>
+        way !== '调拨' ? book('入库', qty, no) : post('/wms/move/receive', { no, qty })
+      await back(20)
+      expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 35])
+      await expect(book('入库', 400, no)).rejects.toThrow('还有 40 盒没回来')
+      await back(40)
     }
-    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 100 }, [5000, 0]])
+    expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 75])
+    expect(await get(`/wms/sent?sku=${sku}`)).not.toMatchObject([{ way: '加工' }])
     // Or whoever uses bought ones of that code would get them too cheaply.
-    expect(await inside((change) => valueOf(change, made.sku))).toMatchObject({ made: 100 })
+    expect(await inside((change) => valueOf(change, sku))).toMatchObject({ made: 75 })
+    expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
+    await post('/so/deliver', { order_id })
+    expect(await inBooks()).toEqual([0, 0, 5000])
   },
 )
+
+test('what others have spoilt is made again, and what they make of material costs as much as that', async () => {
+  const { inside, post, get, sell, lineOf } = await openDairy(7120)
+  const { id: order_id } = await sell('奶罐', 50)
+  const make = async () => {
+    await post('/so/to-wo', { order_id })
+    return (await get('/wo/list')).list[0]
+  }
+  await post('/wo/finish', { wo_id: (await make()).id, good_qty: 50, bad_qty: 0 })
+  const [{ sku }] = (await get('/stock/list')).list
+  const paper = { wh: 'WH-02', loc: '', rel: '宏光', by: '' }
+  const outside = async (goods: string) => (await get(`/wms/sent?sku=${goods}`))[0]
+  await post('/wms/doc/book', { ...paper, kind: '出库', sku, qty: 50, order: OUTSIDE })
+  const { no } = await outside(sku)
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 45, order: `${no} 50` })
+  expect((await inside((change) => stockAt(change, sku, 'WH-02')))!.qty).toBe(45)
+  expect([await lineOf(order_id), await outside(sku)]).toMatchObject([{ produced_qty: 45 }, undefined])
+  expect(await make()).toMatchObject({ qty: 5 })
+
+  const cloth = await post('/mat/save', material({ name: '布', unit: '米', price: 10 }))
+  const shirt = await post('/mat/save', material({ name: '衬衫', unit: '件' }))
+  const stored = { ...paper, wh: 'WH-01' }
+  await post('/wms/doc/book', { ...stored, kind: '入库', sku: cloth.sku, qty: 100 })
+  await post('/wms/doc/book', { ...stored, kind: '出库', sku: cloth.sku, qty: 100, order: OUTSIDE })
+  // Nobody is asked whether more cloth is made of that.
+  expect(await outside(shirt.sku)).toBeUndefined()
+  await post('/cost/bom/save', {
+    product_code: shirt.sku,
+    product_name: '衬衫',
+    sku: cloth.sku,
+    mat_name: '',
+    qty: 2,
+    loss_pct: 0,
+  })
+  const { no: sewn, from, qty } = await outside(shirt.sku)
+  expect([from, qty]).toEqual(['布', 100])
+  const worth = async () => {
+    const values = await inside((change) =>
+      Promise.all([cloth, shirt].map((each) => valueOf(change, each.sku))),
+    )
+    return values.map(({ cents }) => cents)
+  }
+  const shirts = { ...paper, kind: '入库', sku: shirt.sku, qty: 20, order: `${sewn} 40` }
+  await post('/wms/doc/book', shirts)
+  expect(await worth()).toEqual([60_000, 40_000])
+  expect((await outside(shirt.sku)).qty).toBe(60)
+  const { list } = await get('/wms/docs')
+  await post('/wms/doc/undo', { id: list.find(({ undoable }: { undoable?: string }) => undoable).id })
+  expect([await worth(), (await outside(shirt.sku)).qty]).toEqual([[100_000, 0], 100])
+})
 
 /** Of 100 cups that were made for an order, 60 have left, and the others have expired. */
 async function openExpired(company: number) {

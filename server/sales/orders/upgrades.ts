@@ -2,9 +2,12 @@
 import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { WITH_BILL } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { foldedName } from '../../../api/names'
+import { soundsOutside } from '../../../api/warehouse/wanted'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment, Shipment } from '../../../api/sales/orders/desk'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { unbilledDebts } from '../../finance/ledger/opening-bills'
@@ -12,13 +15,16 @@ import { postReceipt, receiptKey } from '../../finance/ledger/receipt-vouchers'
 import { OPENED } from '../../finance/ledger/typed-bills'
 import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
+import { noteOutside } from '../../warehouse/documents/outside'
 import { rowsOf, stockAt, stockRowOf, storeRow } from '../../warehouse/stock/rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './receivables/bill-rows'
 import { changeBill } from './receivables/bills'
 import { newNumber, partyOf, writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
+import { goodsOf, storeOrder, withProduced } from './chain/store'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 import { credit } from './returns'
 
@@ -201,5 +207,43 @@ export const codesOfMadeGoods: Upgrade = async (change) => {
     const { company } = session
     await sql`update batches set sku = ${sku} where company = ${company} and sku = ${from}`
     await sql`update kept_goods set sku = ${sku} where company = ${company} and sku = ${from}`
+  }
+}
+
+/** Goods that were out to be worked on had once left their order, and came back by the paper with which they had gone. */
+export const goodsOutside: Upgrade = async (change) => {
+  const { sql, session } = change
+  for (const before of await CHAIN_ORDERS.open(change)) {
+    let order: ChainOrder = before
+    for (const [item, { lostBy = [] }] of before.items.entries())
+      for (const lost of lostBy) {
+        if (!lost.rel || !soundsOutside(lost.rel)) continue
+        const goods = goodsOf(before, item, lost.qty)
+        const { sku } = goods
+        const row = await stockRowOf(change, sku)
+        const qty = row && (await inStockUnitIfKnown(change, goods, row))
+        const [paper] = await sql<{ at: string; by: string; wh: string; loc: string; cost: number }>`
+          select at, handler as by, wh, loc, cost from stock_docs
+          where company = ${session.company} and no = ${lost.no} and sku = ${sku}`
+        // With bought ones among them, their cost has left as well.
+        if (!qty || !paper || paper.cost) continue
+        const { at, by, wh, loc } = paper
+        const out = { qty, by, carrier: lost.rel, date: at.slice(0, 10) }
+        const { no } = await noteOutside(change, { ...row, wh, loc }, out)
+        await sql`update stock_docs set reason = 'outside', moved = 0,
+            undo = case when no = ${lost.no} then ${`outside ${no}`} else '' end
+          where company = ${session.company} and sku = ${sku} and (no = ${lost.no} or undo = ${`outside ${lost.no}`})`
+        const value = await valueOf(change, sku)
+        await storeValue(change, sku, { ...value, qty: value.qty + qty, made: value.made + qty })
+        const line = order.items[item]!
+        const found = {
+          ...line,
+          produced_qty: round(line.produced_qty + lost.qty, 6),
+          lost_qty: rest(line.lost_qty ?? 0, lost.qty) || undefined,
+          lostBy: line.lostBy!.filter((each) => each !== lost),
+        }
+        order = withProduced(order, order.items.with(item, found))
+      }
+    if (order !== before) await storeOrder(change, order)
   }
 }

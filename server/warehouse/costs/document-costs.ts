@@ -79,14 +79,17 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** What has moved the value of these goods, the oldest first: `since` that paper, or for one `record`. */
+/**
+ * What has moved the value of these goods, the oldest first: `since` that paper, or for one `record`. What others have done with them
+ * is told by the paper with which they came back.
+ */
 export const costingOf = (
   { sql, session: { company } }: InCompany,
   sku: string,
   { since = 0, record = '' } = {},
 ) => sql<Costing>`
   select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
-  where company = ${company} and sku = ${sku} and id >= ${since} and moved <> 0 and (${record} = '' or record = ${record})
+  where company = ${company} and sku = ${sku} and id >= ${since} and (moved <> 0 or reason = 'outside') and (${record} = '' or record = ${record})
   order by id`
 
 /** There, `placeAfter` finds an id below that of the paper. */

@@ -78,7 +78,7 @@ export async function reprice(
     if (extra || never.has(id)) await setCost(change, paper, Math.abs(rightGain) / 100)
     reckoned = afterPaper(reckoned, paper, gain)
     toMoveBack += mistake.cents
-    if (stays) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
+    if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
   await storeValue(change, sku, { ...present, cents, last: right.last })

@@ -198,7 +198,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
     const now = comesIn
       ? await takeBackGoods(change, order, returned)
-      : await handOut(change, order, { row: held!, qty, by })
+      : await handOut(change, order, { row: held!, qty, by, rel: rel.trim() })
     await audit(change, `仓储${kind}`, `${signed} ${order}`)
     return now
   }

@@ -16,6 +16,7 @@ import { keepAgain, keptIn, keptLeave, keptOf } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
 import { KEEPING, keepersOf, warehouseNames, warehouseOf } from '../masters/warehouses'
+import { takeBackGoods } from './wanted'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -87,6 +88,11 @@ export const transfers: Endpoints<TransfersApi> = {
       const { no, back, ...body } = change.body
       const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
+      if (transfer.sent) {
+        const { fromWh: wh, qty } = transfer
+        await takeBackGoods(change, no, { ...transfer, qty: body.qty ?? qty, wh, by: change.session.name })
+        return
+      }
       const { sku, name, unit } = transfer
       const qty = round(body.qty ?? transfer.qty, 6)
       const left = round(transfer.qty - qty, 6)
@@ -124,7 +130,8 @@ export const movingGoods: Waiting<'transit'> = {
   right: KEEPING,
   async find(reading, most) {
     const nameOf = await warehouseNames(reading)
-    return firstOf(await STOCK_TRANSFERS.open(reading), most, ({ no, name, qty, unit, toWh }) => {
+    const sent = (await STOCK_TRANSFERS.open(reading)).filter(({ st }) => !TRANSFER_STATES[st].outside)
+    return firstOf(sent, most, ({ no, name, qty, unit, toWh }) => {
       return { no, name, qty, unit, to: nameOf(toWh) }
     })
   },

@@ -3,6 +3,7 @@
  * case is played in both, and their figures are held against each other.
  */
 import { afterAll, expect, test, vi } from 'vitest'
+import { OUTSIDE } from '../../../api/warehouse/wanted'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
@@ -355,7 +356,7 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
   'goods that it says are back from painting were still out': async (factory) => {
     const { mistake, made, post, get, book, months } = factory
     const order_id = await made(50)
-    await book('出库', 'CD-1', 30, { wh: 'WH-02', rel: '委外喷漆' })
+    await book('出库', 'CD-1', 30, { wh: 'WH-02', order: OUTSIDE })
     const [{ no }] = await get('/wms/sent?sku=CD-1')
     const back = (qty: number) => book('入库', 'CD-1', qty, { wh: 'WH-02', order: no })
     await back(5)
@@ -446,7 +447,7 @@ test('goods stay out by a paper of which some have come back', async () => {
   const { mistake, made, get, book, figures } = await openFactory(++company, true)
   await made(50)
   const before = await figures()
-  const undo = await mistake(() => book('出库', 'CD-1', 30, { wh: 'WH-02', rel: '委外喷漆' }))
+  const undo = await mistake(() => book('出库', 'CD-1', 30, { wh: 'WH-02', order: OUTSIDE }))
   const [{ no }] = await get('/wms/sent?sku=CD-1')
   const undoBack = await mistake(() => book('入库', 'CD-1', 20, { wh: 'WH-02', order: no }))
   await expect(undo()).rejects.toThrow('请先撤回')

@@ -17,6 +17,8 @@ export interface Handed {
   qty: number
   /** The handler's name; the caller's without it. */
   by?: string
+  /** What the paper says of its purpose. */
+  rel?: string
   /** The batch that goes back to its supplier, and the paper that says so. */
   batch?: number
   paper?: Partial<Movement> & { no: string }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { DAY, dayText } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
+import { OUTSIDE } from '../../../api/warehouse/wanted'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore, newSupplier } from '../../testing/materials'
@@ -206,7 +207,7 @@ test('bread that was out to be sliced belongs to its batch again, and isn’t so
     (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.wh, lot.exp_days]).sort()
   const order_id = await make(2)
   const paper = { sku: 'BR', wh: 'WH-02', loc: '', by: '', rel: '切片' }
-  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40 })
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40, order: OUTSIDE })
   const [{ no: order }] = await get('/wms/sent?sku=BR')
   const back = (qty: number, wh = 'WH-02') =>
     post('/wms/doc/book', { ...paper, kind: '入库', qty, wh, order })
@@ -218,11 +219,12 @@ test('bread that was out to be sliced belongs to its batch again, and isn’t so
   expect(before).toEqual([
     [20, wh, 2],
     [25, 'WH-02', 2],
+    [5, order, 2],
     [50, 'WH-02', 9],
   ])
   // They hadn't come back, or others had.
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
-  expect(await lots()).toEqual(before.slice(1))
+  expect(await lots()).toEqual([[25, order, 2], before[1], before[3]])
   await back(20, wh)
   expect(await lots()).toEqual(before)
 
@@ -232,6 +234,7 @@ test('bread that was out to be sliced belongs to its batch again, and isn’t so
     [20, wh, -1],
     [25, 'WH-02', -1],
     [30, 'WH-02', 6],
+    [5, order, -1],
   ])
   await expect(post('/so/deliver', { order_id, wh, goods: [31] })).rejects.toThrow('只能发 30 个')
 })
@@ -245,7 +248,7 @@ test('what came back from outside work, and is entered anew, counts on its own d
   const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
   await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
   const paper = { sku: 'BR', wh: 'WH-02', loc: '', by: '', rel: '切片' }
-  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40 })
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 40, order: OUTSIDE })
   const [{ no: order }] = await get('/wms/sent?sku=BR')
   await post('/wms/doc/book', { ...paper, kind: '入库', qty: 40, order })
   const day = dayText()

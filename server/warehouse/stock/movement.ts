@@ -69,6 +69,8 @@ export const MOVES = {
   made: { log: true, post: undefined, uses: true },
   /** Put together, taken to the line. */
   other: { log: true, post: undefined, uses: true },
+  /** Out to be worked on, and back. */
+  outside: { log: true, post: undefined, stays: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { post: undefined, stays: true },
   /** The first stock of the demonstration, which brings documents of its own. */
@@ -133,10 +135,7 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   undo?: string
   /** These goods moved where that document stands, and cost what they did then; by default where the request says so. */
   place?: number
-  /**
-   * What comes in had left by this paper, for this work order or with this shipment, and belongs to its batches again. What leaves hadn't
-   * come back by then.
-   */
+  /** What comes in had left by this paper, for this work order or with this shipment, and belongs to its batches again. */
   back?: string
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
   undoes?: true

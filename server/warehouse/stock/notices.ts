@@ -38,14 +38,14 @@ declare module '../../base/hears' {
 export async function tellGoodsLeft(
   change: Booker,
   booked: readonly Booked[],
-  { as, no, rel, serves, order, date, back }: Movement & { no: string },
+  { as, no, rel, serves, order, date }: Movement & { no: string },
 ) {
   const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
   if (!left.length) return
   const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
   const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
-  const told = { no: back ?? no, as, rel, record: serves?.no, bearer, date, lines: booked }
+  const told = { no, as, rel, record: serves?.no, bearer, date, lines: booked }
   if (skus.size) for (const listener of heard('goodsLeft')) await listener(change, [...skus], told)
 }
 

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Choice, InvoiceToBook } from '../../../../api/finance/ledger/invoices'
 import { foldedName } from '../../../../api/names'
 import { dayText, instantOf, thisMonth } from '../../../../api/times'
+import { OUTSIDE } from '../../../../api/warehouse/wanted'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
@@ -481,7 +482,9 @@ test('what others have done with own steel is a part of its cost, or of the orde
   await books.buy(steel, sku, 100, 11.3)
   await book(await enter(1130))
   const paper = { sku, wh: 'WH-02', loc: '', rel: '外协车削', by: '', qty: 100 }
-  for (const kind of ['出库', '入库']) await post('/wms/doc/book', { ...paper, kind })
+  await post('/wms/doc/book', { ...paper, kind: '出库', order: OUTSIDE })
+  const [{ no }] = await get(`/wms/sent?sku=${sku}`)
+  await post('/wms/doc/book', { ...paper, kind: '入库', order: no })
   const id = await enter(226, '加工费', '精工机加工')
   const { purposes, chosen, isSure } = await offer()
   expect({ chosen, isSure }).toEqual({ chosen: 'expense', isSure: false })

@@ -145,7 +145,7 @@ async function workedOn(reading: InCompany): Promise<Purpose[]> {
     return { key: `order ${id}`, text, items: [], bookedOn: { code: IN_WORK, memo: id } }
   })
   const goods = await sql<Pick<Delivery, 'id' | 'sku' | 'mat' | 'at'>>`select id, sku, mat, at from stock_docs
-    where company = ${session.company} and reason = 'hand' and moved > 0 and at >= ${dayText(-62)} order by at desc, id desc limit 20`
+    where company = ${session.company} and kind = '入库' and qty > 0 and (reason = 'hand' or undo like 'outside %') and at >= ${dayText(-62)} order by at desc, id desc limit 20`
   const back = goods.map(({ id: doc, sku, mat, at }) => {
     const text = `${shortDay(at.slice(0, 10))} 入库的 ${mat} 的加工`
     return { key: `worked ${doc}`, text, items: [], bookedOn: { code: MATERIAL }, worked: { doc, sku } }

@@ -1,22 +1,16 @@
-/** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
+/** An order whose goods have left for something else, or have burnt, is to be made again. What is out to be worked on is still its own. */
 import { round, sum, toCents, toYuan } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { dayText } from '../../../../api/times'
-import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
-import type { Acting, InCompany } from '../../../base/lists'
-import { dayOf, type Entering } from '../../../base/twins'
+import type { InCompany } from '../../../base/lists'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
 import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { workOn } from '../../../production/orders/own-goods'
-import { papersOf } from '../../../warehouse/costs/document-costs'
 import { addMade } from '../../../warehouse/costs/values'
-import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
-import { aboutMove } from '../../../warehouse/stock/moved-lately'
 import { stockRowOf } from '../../../warehouse/stock/rows'
-import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
 import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './store'
@@ -26,7 +20,7 @@ import { CHAIN_ORDERS, whoSells } from '../records'
 
 type Lost = NonNullable<OrderLine['lostBy']>[number]
 
-/** Whoever buys or uses them bears their cost. What has burnt, or is out to be painted, stays a cost of the order that had made it. */
+/** Whoever buys or uses them bears their cost. What has burnt stays a cost of the order that had made it. */
 export const missGoods: Hears['goodsLeft'] = async (
   change,
   skus,
@@ -80,98 +74,41 @@ export const missGoods: Hears['goodsLeft'] = async (
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
-    // What went out to be painted comes back, and isn't made again.
     const [title, text] = [
       '⚠️ 订单的货不够了',
-      `${order_no} ${customer_name} · ${missing.join('、')} 已出库（${rel}），不再回来的请重新生产`,
+      `${order_no} ${customer_name} · ${missing.join('、')} 已出库（${rel}），请重新生产`,
     ]
     await notify(change, await whoSells(change, order), title, text, '订单', order_no)
   }
 }
 
-/** The paper by which they had left was a mistake. */
+/** Of the goods that have left by this paper, so many, or all, are their orders' again: it was a mistake. What another one has paid comes back with all. */
 export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
-  const [{ no, at }] = papers
-  const back = await papersOf(change, `outside ${no}`, at.slice(0, 10), dayText())
-  if (back) refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回 ${back[0].no}`)
-  for (const paper of papers) await regain(change, no, date, paper)
-}
-
-/** Goods that went out to be worked on, as to be painted, come back to their order. */
-export const goodsOutside: Hears['handedOut'] = {
-  async holding(reading, { sku }) {
-    const found = []
-    for (const { id, item, no, at, rel: whose, qty } of await lostOf(reading, sku)) {
-      const { order_no: order, items } = await orderOf(reading, id)
-      if (whose) found.push({ no, order, whose, way: '加工' as const, qty, unit: items[item]!.unit, at })
+  for (const { no, sku, ...goods } of papers) {
+    const row = (await stockRowOf(change, sku))!
+    let left = await inStockUnit(change, goods, row)
+    for (const { id, item, ...lost } of await lostOf(change, sku)) {
+      if (lost.no !== no || !left) continue
+      const order = await orderOf(change, id)
+      const whole = await inStockUnit(change, goodsOf(order, item, lost.qty), row)
+      const back = Math.min(left, whole)
+      left = rest(left, back)
+      if (lost.rel) await addMade(change, sku, back)
+      const qty = round((lost.qty * back) / whole, 6)
+      const still = rest(lost.qty, qty)
+      if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
+      const line = order.items[item]!
+      const at = line.lostBy!.findIndex((each) => each.no === no)
+      const lostBy = line.lostBy!.toSpliced(at, 1, ...(still ? [{ ...lost, qty: still }] : []))
+      const found = {
+        ...line,
+        produced_qty: round(line.produced_qty + qty, 6),
+        lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
+        lostBy: lostBy.length ? lostBy : undefined,
+      }
+      await storeOrder(change, withProduced(order, order.items.with(item, found)))
+      await settleNoticesOf(change, '订单', order.order_no)
     }
-    return found
-  },
-
-  async takeBack(change: Acting & Entering, no, { sku, name, unit, qty, wh, loc, by }) {
-    const out = (await lostOf(change, sku)).find((lost) => lost.no === no)
-    if (!out) return undefined
-    const { sql, session, entry } = change
-    const undo = `outside ${no}`
-    const [paper] = await sql<Record<'cost' | 'qty' | 'back', number>>`
-      select cost, qty, (select coalesce(sum(qty), 0) from stock_docs
-          where company = ${session.company} and sku = ${sku} and undo = ${undo}) as back
-      from stock_docs where company = ${session.company} and sku = ${sku} and no = ${no}`
-    const outside = paper ? rest(paper.qty, paper.back) : qty
-    if (qty > outside) refuse(`${no} 出库的 ${name} 还有 ${outside} ${unit}没回来，回库的不能更多`)
-    const paid = paper && round((paper.cost / paper.qty) * qty)
-    const date = dayOf(change)
-    for (const each of aboutMove([{ sku }], { serves: '' })) entry?.own.add(each)
-    // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
-    const { lines } = await bookStock({ ...change, entry: undefined }, [{ sku, wh, loc, unit, qty, paid }], {
-      as: 'hand',
-      by,
-      rel: `${no} ${out.rel}`,
-      date,
-      place: entry?.paper,
-      undo,
-      back: no,
-    })
-    await regain(change, no, date, { sku, qty, unit })
-    return lines[0]!.row
-  },
-}
-
-/** They hadn't come back after all, and are out by their first paper again. */
-export const outsideUndo = onWholeUndo('outside', (change, back, papers) =>
-  moveBack(change, papers, { as: 'hand', back }),
-)
-
-/** Of the goods that have left by this paper, so many, or all, are their orders' again. What another one has paid comes back with all. */
-async function regain(
-  change: Booker,
-  no: string,
-  date: string,
-  { sku, ...goods }: Record<'sku' | 'unit', string> & { qty: number },
-) {
-  const row = (await stockRowOf(change, sku))!
-  let left = await inStockUnit(change, goods, row)
-  for (const { id, item, ...lost } of await lostOf(change, sku)) {
-    if (lost.no !== no || !left) continue
-    const order = await orderOf(change, id)
-    const whole = await inStockUnit(change, goodsOf(order, item, lost.qty), row)
-    const back = Math.min(left, whole)
-    left = rest(left, back)
-    if (lost.rel) await addMade(change, sku, back)
-    const qty = round((lost.qty * back) / whole, 6)
-    const still = rest(lost.qty, qty)
-    if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
-    const line = order.items[item]!
-    const at = line.lostBy!.findIndex((each) => each.no === no)
-    const lostBy = line.lostBy!.toSpliced(at, 1, ...(still ? [{ ...lost, qty: still }] : []))
-    const found = {
-      ...line,
-      produced_qty: round(line.produced_qty + qty, 6),
-      lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
-      lostBy: lostBy.length ? lostBy : undefined,
-    }
-    await storeOrder(change, withProduced(order, order.items.with(item, found)))
-    await settleNoticesOf(change, '订单', order.order_no)
   }
 }
 

@@ -19,14 +19,14 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   if (!oldest) return []
   const { name, unit } = oldest
   const lots: Lot[] = []
-  function lie(wh: string, qty: number, heldBack?: Fitting['heldBack']) {
+  function lie(wh: string, qty: number, heldBack?: Fitting['heldBack'], place?: string) {
     const store = stores.get(wh)!
-    if (!store.bad)
-      lots.push({ sku, name, unit, wh, store: heldBack === '在途' ? '路上' : store.name, qty, heldBack })
+    if (!store.bad) lots.push({ sku, name, unit, wh, store: place ?? store.name, qty, heldBack })
   }
   const inTurn = rows.toSorted((a, b) => Number(b.wh === GOODS_STORE) - Number(a.wh === GOODS_STORE))
   for (const { wh, qty } of inTurn) lie(wh, qty, holdsGoods(stores.get(wh)!) ? undefined : '非成品仓')
-  for (const { toWh, qty } of await underway(reading, oldest)) lie(toWh, qty, '在途')
+  for (const { toWh, qty, sent } of await underway(reading, oldest))
+    lie(toWh, qty, '在途', sent ? '外加工处' : '路上')
   for (const { wh, qty, why } of keptFresh(condition)) lie(wh, qty, why)
   return lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
 }
