@@ -54,7 +54,7 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
           const bill_date = closingDay(done_day.slice(0, 7) || thisMonth())
           const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
           const sale = { party, customer: name, order_no, due_date, bill_date }
-          await raiseReceivable(change, sale, { amount, share: 1 })
+          await raiseReceivable(change, sale, amount)
         } else await lowerFee(change, order, -amount)
         await setBilled(change, order)
         await audit(change, '加工费登记应收', `${order_no} ${name} ${roundedYuan(fee)}`)

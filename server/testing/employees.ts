@@ -18,7 +18,10 @@ export async function saveEmployee(
   const deptId = await app.database.change(async ({ sql }) =>
     departmentId(sql, (await findCaller(sql, `Bearer ${token}`))!.company, dept),
   )
-  return app.call('POST /hr/emp/save', { token, body: { no, from, ...editOf(before, { ...fields, deptId }) } })
+  return app.call('POST /hr/emp/save', {
+    token,
+    body: { no, from, ...editOf(before, { ...fields, deptId }) },
+  })
 }
 
 /** A punch away from the plant, as a device sends it. */

@@ -185,7 +185,11 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
   async 'a new phone number, and pay'() {
     const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
     const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!
-    await step(OWNER, 'POST /hr/emp/save', { no, was: { ph }, now: { ph: '13900000008', join: '2020-01-01' } })
+    await step(OWNER, 'POST /hr/emp/save', {
+      no,
+      was: { ph },
+      now: { ph: '13900000008', join: '2020-01-01' },
+    })
     const month = monthBefore(thisMonth())
     const { slips } = await by(OWNER, `GET /hr/pay/sheet?month=${month}`)
     const own = slips.find((slip: { no: string }) => slip.no === no)

@@ -44,8 +44,8 @@ export interface WorkOrder {
   usedUp?: { sku: string; qty: number }[]
   /** What has been received so far, and the newest stock document by which it was. */
   receipt?: Receipt
-  /** What of its goods has come into the company's own stores, as nobody had ordered them from outside. */
-  stored?: OwnGoods
+  /** What the work on the goods that it has brought into the stores has cost, in yuan. */
+  stored?: { work?: number }
   ops: Operation[]
   /** The hours that were entered for all of it, where it has no operations. */
   whole?: Pick<Operation, 'stdH' | 'actH'>
@@ -59,17 +59,6 @@ export interface WorkOrder {
   wages?: Record<number, number>
   /** The hours that those reports have named, likewise. */
   hours?: Record<number, number>
-}
-
-/**
- * So much of a code, in the unit of its work order, with what its material and the work on it have cost, in yuan. In older versions, the
- * work stayed with the work order.
- */
-export interface OwnGoods {
-  sku: string
-  qty: number
-  cost: number
-  work?: number
 }
 
 export interface Operation {

@@ -1,6 +1,6 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { OwnGoods, WorkOrder } from '../../production/orders/work-orders'
+import type { WorkOrder } from '../../production/orders/work-orders'
 import { WorkedHours } from '../../production/floor/steps'
 import type { Question } from '../../question'
 import type { Amount } from '../../warehouse/units'
@@ -51,20 +51,8 @@ export interface OrderLine {
   paidFirst?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
-  /**
-   * By which papers, and with how many cents, which the order `bearer` bears, if any; also what customers sent back, by its shipment. `work`
-   * is what the work on them has cost beside that, in yuan, `rel` what a paper by hand says, and `voucher` has booked it.
-   */
-  lostBy?: {
-    no: string
-    at: string
-    rel?: string
-    bearer?: string
-    qty: number
-    cents: number
-    work?: number
-    voucher?: number
-  }[]
+  /** By which papers, also what customers sent back, by its shipment. Others bear the cost of what was `given` to them. */
+  lostBy?: { no: string; qty: number; given?: true }[]
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
@@ -103,7 +91,7 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   item: number
   issued: boolean
   mats: Need[]
-  stored?: OwnGoods
+  stored?: WorkOrder['stored']
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number; hours?: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>

@@ -143,7 +143,9 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
-    (slip.changed || slip.early) && !slip.payable && isUnpaid(slip) ? step('提交核算', () => submitOne(slip), true) : nothing,
+    (slip.changed || slip.early) && !slip.payable && isUnpaid(slip)
+      ? step('提交核算', () => submitOne(slip), true)
+      : nothing,
     last,
   )
 }

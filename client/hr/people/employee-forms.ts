@@ -140,7 +140,8 @@ function fullForm(employee: Employee) {
       }),
       from: field.date('从哪天起', {
         // The salary with which everybody begins is no agreed one, so a newcomer's real one holds from the entry on.
-        value: salary === FIRST_SALARY && join && join > monthBefore(thisMonth()) ? join : `${thisMonth()}-01`,
+        value:
+          salary === FIRST_SALARY && join && join > monthBefore(thisMonth()) ? join : `${thisMonth()}-01`,
         max: dayText(),
         required: true,
         note: '之前的工资、考勤和产量仍按原来的月薪、岗位和部门计。原来填错的，请选入职日期',

@@ -13,6 +13,7 @@ import {
   MATERIAL,
   PAYABLE,
   PREPAID,
+  SOLD_COST,
   type SubjectCode,
 } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
@@ -45,16 +46,26 @@ export interface StockEvent extends Omit<Event, 'amount' | 'key'> {
   order?: string
 }
 
-/** Materials went from the stock into production, or came back. */
-export const postIssue = (change: Posting, { gained, order, ...head }: StockEvent) =>
-  postUnlessEmpty(change, {
-    ...head,
-    source: 'issue',
-    lines: [
-      { code: IN_WORK, debit: -gained, memo: order },
-      { code: MATERIAL, credit: -gained },
-    ],
-  })
+const postLeft =
+  (source: VoucherSource, code: SubjectCode) =>
+  (change: Posting, { gained, order, ...head }: StockEvent) =>
+    postUnlessEmpty(change, {
+      ...head,
+      source,
+      lines: [
+        { code, debit: -gained, memo: order },
+        { code: MATERIAL, credit: -gained },
+      ],
+    })
+
+/** Materials went from the stock into production, or came back, also as finished goods. */
+export const postIssue = postLeft('issue', IN_WORK)
+
+/** Goods left for an order, whose bill they await, or, below 0, came back. */
+export const postSent = postLeft('sale_cost', IN_WORK)
+
+/** The same where they are billed. */
+export const postSold = postLeft('sale_cost', SOLD_COST)
 
 /** Bought goods were accepted into the store. */
 export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =>

@@ -19,6 +19,7 @@ import { ACCUMULATED_DEPRECIATION } from './assets/depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
 import { noteWaived, uncorrect } from './invoices/purchase-invoices'
+import { costOrders } from './later-costs'
 import { taxMemo, withParties } from './parties'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { billsMeant, bookedBy } from './typed-bills'
@@ -102,8 +103,10 @@ export const journal: Endpoints<VouchersApi> = {
     async run(change) {
       const { id, vno, summary, period } = await storedVoucher(change, change.body.id)
       await refuseIfTaxed(change, id)
+      const lines = await linesOf(change, id)
       await removeVoucher(change, id)
       await freeBooked(change, id, period)
+      await costOrders(change, lines)
       await audit(change, '删除凭证', `${vno} ${summary}`)
     },
   },

@@ -11,97 +11,53 @@ import {
 import { sum, toCents } from '../../../api/money'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
-import { dayOf } from '../../base/twins'
+import { heldByWork } from '../../production/orders/made-goods'
 import { ORDERS } from '../../sales/orders/orders'
+import { type Costing, gainOf } from '../../warehouse/costs/document-costs'
 import { type Event, transfer, postUnlessEmpty } from './automatic'
-import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
-
-/** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
-export async function postSale(
-  change: Posting,
-  { order, share = 1, ...sale }: Event & { order: string; share?: number },
-) {
-  await postTurnover(change, sale)
-  await postCostOf(change, order, share)
-}
+import type { Posting, VoucherLine } from './voucher-draft'
 
 /** A customer owes for what was sold; by a negative amount, less than was booked. */
 export const postTurnover = (change: Posting, sale: Event) =>
   transfer(change, 'sale', RECEIVABLE, SALES, sale)
 
-/**
- * What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. Today
- * without a `date`.
- */
-export async function postCostOf(change: Posting, order: string, share = 1, date?: string) {
-  const cost = Math.round((await heldInWork(change, order)) * share)
-  await postSoldCost(change, order, cost, { date, summary: `结转 ${order} 的材料成本` })
+/** What has left for an order is billed, and becomes the cost of the sale: just what its papers say. */
+export async function postCostOfBilled(change: Posting, order: string) {
+  const papers = await change.sql<Costing>`update stock_docs set reason = 'sold'
+    where company = ${change.session.company} and order_no = ${order} and reason = 'sale' returning *`
+  await postCost(change, order, -Math.round(sum(papers, (paper) => (paper.moved ? gainOf(paper) : 0))))
 }
 
-/** A share of an order's goods never left after all, so production holds their cost again. */
-export async function takeBackCostOf(change: Posting, order: string, share: number, date: string) {
-  const cost = Math.round((await soldCostOf(change, order)) * share)
-  await postSoldCost(change, order, -cost, { date, summary: `撤回发货，转回 ${order} 的材料成本` })
+/** An order has ended: what production holds for it and no work order needs is a cost of its sale, too. */
+export async function postRestOf(change: Posting, order: string, date?: string) {
+  const sold = await ORDERS.get(change, order)
+  if (!sold || ORDER_STATES[sold.st].open) return
+  const held = await heldInWork(change, order)
+  if (held) await postCost(change, order, held - (await heldByWork(change, order)), date)
 }
 
-const postSoldCost = (
-  change: Posting,
-  order: string,
-  cents: number,
-  head: Pick<VoucherDraft, 'date' | 'summary'>,
-  bearer: Pick<VoucherLine, 'code' | 'memo'> = { code: SOLD_COST, memo: order },
-) =>
+/** So much of what its sales had cost, or all, is in production again. */
+export const takeBackCostOf = async (change: Posting, order: string, cents?: number, date?: string) =>
+  postCost(change, order, -(cents ?? (await costOf(change, SOLD_COST, order))), date)
+
+const postCost = (change: Posting, order: string, cents: number, date?: string) =>
   postUnlessEmpty(change, {
-    ...head,
+    date,
     source: 'sale_cost',
+    summary: `结转 ${order} 的材料成本`,
     lines: [
-      { ...bearer, debit: cents },
+      { code: SOLD_COST, debit: cents, memo: order },
       { code: IN_WORK, credit: cents, memo: order },
     ],
   })
 
-/**
- * Goods that were made for an order have gone to another one, or were sold without any, and so does what they have cost. Below 0, that
- * was a mistake. Answers the voucher, if any.
- */
-export async function postCostOfLost(
-  change: Posting,
-  order: string,
-  cents: number,
-  { to, date }: Partial<Record<'to' | 'date', string>>,
-) {
-  const what = `${order} 的货${to ? `改发 ${to}` : '另行出库'}`
-  const summary = `${what}，${cents < 0 ? '已撤回，转回' : '结转'}材料成本`
-  const bearer = to ? { code: IN_WORK, memo: to } : { code: SOLD_COST }
-  const posted = await postSoldCost(change, order, cents, { date, summary }, bearer)
-  if (to) await postLateCost(change, to, date)
-  return posted?.id
-}
-
 /** What the books hold in production for an order, in cents. */
 export const heldInWork = (reading: InCompany, order: string) => costOf(reading, IN_WORK, order)
 
-/** What of an order's cost in production its deliveries have taken, in cents. */
-export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, SOLD_COST, order)
-
-async function costOf({ sql, session }: InCompany, code: SubjectCode, order: string) {
+async function costOf({ sql, session }: InCompany, code: SubjectCode, memo: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
-    where company = ${session.company} and code = ${code} and memo = ${order}`
+    where company = ${session.company} and code = ${code} and memo = ${memo}`
   return sum(lines, ({ cents }) => cents)
-}
-
-/**
- * What production takes or gives back for an order that has left already belongs to the cost of that sale. `since` is the day
- * of the movement, or of the one that it takes back.
- */
-export async function postLateCost(change: Posting, order: string, since = dayOf(change)) {
-  const sold = await ORDERS.get(change, order)
-  if (!sold || ORDER_STATES[sold.st].open) return
-  const { sql, session } = change
-  const [sale] = await sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
-    where source = 'sale_cost' and company = ${session.company} and id in (
-      select voucher from fin_lines where company = ${session.company} and code = '5001' and memo = ${order})`
-  await postCostOf(change, order, 1, since > (sale!.day ?? '') ? since : sale!.day!)
 }
 
 /**

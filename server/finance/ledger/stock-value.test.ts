@@ -131,8 +131,7 @@ test('invoices that come after a part of the goods was sold take their tax off w
   keep(month, { 1122: 2000, 6001: -2000 })
   for (const number of ['10000001', '10000002']) await books.invoice(number, '金桥钢材', 1000, 130)
   keep(month, { 1403: 2000, 2221: 260, 1002: -2260 })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
-  await post('/fin/stock/settle')
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
   keep(month, { 6401: 1000, 1403: -1000 })
 
   // The next ones are at work when their invoice comes.
@@ -211,15 +210,15 @@ test('each month gets a voucher of its own, for goods sold from stock and for wh
   await books.buy(await books.supplier('金桥钢材'), sku, 20, 100)
   keep(first, { 1403: 2000, 2202: -2000 })
   const party = await books.customer('北岸机械')
-  await books.sell(party, sku, 4, 200)
-  keep(first, { 1122: 800, 6001: -800 })
+  const goods = { party, order: '', sku, whId: 'WH-02', loc: '', amount: 0, carrier: '', st: '已发货' }
+  const sell = (qtyN: number) => post('/sales/shipment/save', { ...goods, qtyN, qty: `${qtyN} 张` })
+  await sell(4)
   const take = (qty: number) =>
     post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty, loc: '', rel: '', by: '' })
   await take(1)
 
   on(`${second}-03`)
-  await books.sell(party, sku, 2, 200)
-  keep(second, { 1122: 400, 6001: -400 })
+  await sell(2)
   await take(3)
   const { causes, rests } = await get('/fin/stock/gap')
   expect(causes).toMatchObject([

@@ -112,7 +112,6 @@ test('packed tea is sent from stock without being made again, and the shop’s s
   keep(next, { 1012: -678, 6001: 600, 2221: 78 })
 
   // Each of the tins cost 30. Those that the shop has sold are still in the stock.
-  await post('/fin/stock/settle')
   keep(month, { 6401: 1200, 1403: -1200 })
   await books.expectAlike()
 

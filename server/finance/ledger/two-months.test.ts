@@ -56,7 +56,6 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
 
   // The first month is closed in the next one.
   on(`${second}-02`)
-  await post('/fin/stock/settle')
   keep(first, { 6401: 2000, 1403: -2000 })
   expect(books.keptOn(first, '1403')).toBe(2000)
 
@@ -200,9 +199,6 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
   await voucher('2202', '1002', 1130, '支付金桥钢材货款')
   keep(second, { 2202: 1130, 1002: -1130 })
   expect(await get('/pur/receipt/owed')).toBe(0)
-  const { causes } = await get('/fin/stock/gap')
-  expect(causes).toMatchObject([{ code: '6401' }])
-  await post('/fin/stock/settle')
   // Of 30 sheets, 20 had cost 100 and 10 cost 113.
   keep(second, { 6401: 208.67, 1403: -208.67 })
 
@@ -223,7 +219,7 @@ test('the ledger, the partners’ debts and the tax equal the hand-kept book, al
 
 test('one transfer by hand has paid for several invoices, which then deduct their tax', async () => {
   const books = await openBooks(app, 772)
-  const { post, get, keep, voucher, invoice, buy } = books
+  const { post, keep, voucher, invoice, buy } = books
   const [first] = books.months
   await voucher('1002', '4001', 10_000, '股东投入')
   keep(first, { 1002: 10_000, 4001: -10_000 })
@@ -237,6 +233,7 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   keep(first, { 1403: 2486, 1002: -2486 })
   keep(first, { 1122: 4972, 6001: -4972 })
   keep(first, { 2221: 286, 1403: -286 })
+  keep(first, { 6401: 2200, 1403: -2200 })
   // The next invoice is a little lower than its order, and nothing more will be paid.
   await buy(steel, sku, 10, 113)
   keep(first, { 1403: 1130, 2202: -1130 })
@@ -244,9 +241,6 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   keep(first, { 2202: 1130, 1002: -1100, 1403: -30 })
   keep(first, { 2221: 126.55, 1403: -126.55 })
   await books.expectAlike()
-  // What is sold has no cost yet.
-  const { items } = await get('/fin/health')
-  expect(items.find(({ name }: { name: string }) => name === '销售成本')).toMatchObject({ state: 'missing' })
 })
 
 test('what a supplier has taken off its price isn’t paid with the next invoice', async () => {

@@ -5,7 +5,15 @@ import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { daysOfMonth, dayText, instantOf, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import {
+  daysOfMonth,
+  dayText,
+  instantOf,
+  isWorkDay,
+  lastDayOf,
+  monthBefore,
+  thisMonth,
+} from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'

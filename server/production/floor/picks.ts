@@ -113,8 +113,7 @@ export const picks: Endpoints<PicksApi> = {
         undo: `request ${no}`,
       })
       const picked = items.map(({ sku = '', name, qty, unit }, at) => {
-        const { cost, work } = lines[at]!
-        return { sku, name, qty, unit, cost, work }
+        return { sku, name, qty, unit, cost: lines[at]!.cost }
       })
       const pick = workOrder && (await countPick(change, workOrder.no, { items: picked, by }))
       await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })

@@ -124,19 +124,19 @@ async function pickWithReport(
   const used = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
-    const { moved, cost, work } = taken.lines[at]!
+    const { moved, cost } = taken.lines[at]!
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(moved), unit, wh }
     picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
     // What an earlier step has made is no material: the cost of its pieces was reported there.
-    if (input.kind !== '半成品') used.push({ ...pick, cost, work })
+    if (input.kind !== '半成品') used.push({ ...pick, cost })
     else if (row && pick.qty)
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
   }
   for (const { input, row, asked: qty } of await asStocked(change, held))
-    if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined, work: undefined })
+    if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined })
   const items = used
     .filter(({ qty }) => qty)
-    .map(({ sku = '', name, qty, unit, cost, work }) => ({ sku, name, qty, unit, cost, work }))
+    .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
   if (workOrder && items.length) await keepPick(change, workOrder, { items, by, report: no })
   return picks
 }

@@ -24,7 +24,7 @@ export async function chainedOf(reading: InCompany, no = '') {
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */
 export function asOwn(work: ChainWorkOrder): WorkOrder {
-  const { item, part, qty, unit, whole, rates, stored } = work
+  const { item, part, qty, unit, whole, rates, stored, done_qty: done } = work
   const shared = { item, part, qty, unit, whole, rates, stored }
   const labour = labourAtSteps(work)
   const { open, begun } = WO_STATES[work.status]
@@ -34,7 +34,9 @@ export function asOwn(work: ChainWorkOrder): WorkOrder {
     order: work.order_no,
     cus: work.customer_name,
     prod: work.product_name,
-    done: work.done_qty,
+    done,
+    bad: sum(work.reports, ({ bad_qty }) => bad_qty) || undefined,
+    receipt: done ? { no: '', sku: '', mat: '', loc: '', qty: done, unit } : undefined,
     plan: work.ps,
     due: work.pe,
     matDone: work.issued,

@@ -1,6 +1,6 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
-import { round, sum, toYuan } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
@@ -16,7 +16,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { materialFor } from '../../../api/sales/orders/rules'
+import { materialFor, perPiece } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -42,19 +42,20 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 function workedOn(workOrder: WorkOrder) {
-  const { no, prod, order, item, part, stored, unit, at } = workOrder
+  const { no, prod, order, item, part, unit, at, receipt } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
   const timed = workOrder.ops.flatMap((op) => (enteredHours(workOrder, op) ? op.name : []))
-  return { no, prod, order, item, part, stored, at, qty, unit, operations, timed }
+  return { no, prod, order, item, part, received: receipt?.qty ?? 0, at, qty, unit, operations, timed }
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
-/** What the goods of each line had cost that came back, or left for something else. */
-const givenUp = CHAIN_ORDERS.derived(({ order_no, items }) =>
-  items.flatMap(({ lostBy = [] }, item) => {
-    const cost = sum(lostBy, ({ cents, work = 0 }) => toYuan(cents) + work)
-    return cost ? [[`${order_no} ${item}`, cost] as [string, number]] : []
+/** How many pieces of each line came back, or left for something else. */
+const givenUp = CHAIN_ORDERS.derived(({ order_no, items, own }) =>
+  items.flatMap((line, item) => {
+    const given = sum(line.lostBy ?? [], (lost) => (lost.given ? lost.qty : 0))
+    const qty = (own ? line.produced_qty : given) / perPiece(line)
+    return qty ? [[`${order_no} ${item}`, qty] as [string, number]] : []
   }),
 )
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
@@ -143,7 +144,7 @@ const margins = reckonedFrom(
     const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
     const all = [...own, ...begun].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
     const sharing = groupBy(all, lineServed)
-    const kept = await sharesKept(reading, sharing, costs)
+    const kept = await sharesKept(reading, sharing)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
@@ -203,29 +204,17 @@ async function pickedCosts(reading: InCompany) {
 type Made = Pick<WorkOrder, 'qty' | 'unit'>
 type Sold = Pick<Awaited<ReturnType<typeof sold>>[number], 'amount' | 'ordered'>
 type Worked = ReturnType<typeof workedOn>
-/** Work orders for one product of an order share what that earns. What is made for the company's own stores earns nothing. */
-const lineServed = ({ no, order, item, part, stored }: Worked) =>
-  part || stored ? no : `${order} ${item ?? ''}`
+/** Work orders for one product of an order share what that earns. Its parts earn nothing. */
+const lineServed = ({ no, order, item, part }: Worked) => (part ? no : `${order} ${item ?? ''}`)
 
-/** Which share of its cost each work order bears. Whoever has got goods that were made for another order bears the rest. */
-async function sharesKept(
-  reading: InCompany,
-  sharing: ReadonlyMap<string, Worked[]>,
-  costs: ReadonlyMap<string, number>,
-) {
+/** Which share of its cost each work order bears. Whoever has got parts, or goods that were made for another order, bears the rest. */
+async function sharesKept(reading: InCompany, sharing: ReadonlyMap<string, Worked[]>) {
   const given = new Map((await givenUp(reading)).flat())
   const kept = new Map<string, number>()
   for (const [line, works] of sharing) {
-    const stored = sum(works, (work) => (work.stored ? work.stored.cost + (work.stored.work ?? 0) : 0))
-    let gone = stored + (given.get(line) ?? 0)
-    const costly = works.filter(({ no, operations }) => (costs.get(no) ?? 0) + operations)
-    for (const [at, { no, operations }] of costly.entries()) {
-      const cost = (costs.get(no) ?? 0) + operations
-      // What has left was made first. Where its material turns out to have been less, the last one bears the difference.
-      const part = costly[at + 1] ? Math.min(gone, cost) : gone
-      kept.set(no, 1 - part / cost)
-      gone -= part
-    }
+    const gone = given.get(line) ?? sum(works, ({ part, received }) => (part ? received : 0))
+    const made = sum(works, ({ qty }) => qty)
+    for (const { no } of works) kept.set(no, made ? Math.max(0, 1 - gone / made) : 1)
   }
   return kept
 }

@@ -17,7 +17,7 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
-import { addWork } from './own-goods'
+import { addWork } from './made-goods'
 import { keepPick } from './progress'
 import { PICKS } from './records'
 

@@ -9,21 +9,21 @@ import { ORDER_STATES } from '../../../api/sales/orders/states'
 import type { Stored } from '../../../api/records'
 import { timeText } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
-import { momentOf } from '../../base/twins'
+import { dayOf, momentOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { useUp } from '../../warehouse/stock/line-store'
 import type { Booked, Booker } from '../../warehouse/stock/stock'
+import { costMade } from '../../finance/ledger/later-costs'
 import { followOrder } from '../floor/progress'
 import { afterReport, started } from './after-report'
 import { chainedOf } from './chained'
 import { materialPrices } from './costs'
-import { workOn } from './own-goods'
+import { workOn } from './made-goods'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /** Goods for a work order, with what they cost as they left the stock, where that is told. */
-type Picked = MaterialPick['items'][number] & Taken
-type Taken = Pick<Booked, 'cost' | 'work'>
+type Picked = MaterialPick['items'][number] & Pick<Booked, 'cost'>
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
@@ -56,14 +56,12 @@ export async function keepPick(
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
   const priceOf = await materialPrices(change)
   const costs = items.map(({ cost, ...item }) => cost || costOfItem(item, priceOf(item)) || null)
-  const works = await Promise.all(
-    items.map(async ({ work = 0, ...item }) => sum([await workOn(change, item), work])),
-  )
+  const works = await Promise.all(items.map((item) => workOn(change, item)))
   return PICKS.put(change, {
     no,
     wo,
     ...pick,
-    items: items.map((item) => ({ ...item, cost: undefined, work: undefined })),
+    items: items.map((item) => ({ ...item, cost: undefined })),
     costs: isDemoCompany(change) ? undefined : costs,
     works: works.some(Boolean) ? works : undefined,
     at: timeText(),
@@ -72,14 +70,11 @@ export async function keepPick(
 }
 
 /** What a pick has cost is known only now that it has left the stock. The demonstration goes by its own price book. */
-export const keepCosts = (change: Acting, pick: Stored<'picks'>, taken: readonly Taken[]) =>
+export const keepCosts = (change: Acting, pick: Stored<'picks'>, taken: readonly Pick<Booked, 'cost'>[]) =>
   PICKS.put(change, {
     ...pick,
     at: momentOf(change),
     costs: pick.costs?.map((usual, at) => taken[at]?.cost || usual),
-    works: taken.some(({ work }) => work)
-      ? taken.map(({ work = 0 }, at) => sum([pick.works?.[at] ?? 0, work]))
-      : pick.works,
   })
 
 /** Whether its customer's order, if any, still takes goods. */
@@ -93,13 +88,22 @@ export async function isWanted(reading: InCompany, workOrder: WorkOrder) {
  * nothing more is awaited where its goods were received as they were made.
  */
 export async function keepMoved(change: Booker, workOrder: WorkOrder) {
-  const { no, st, done, receipt, inDone } = workOrder
-  if (WORK_ORDER_STATES[st].open) return WORKORDERS.put(change, workOrder)
+  const { st, no } = workOrder
+  const kept = await WORKORDERS.put(
+    change,
+    WORK_ORDER_STATES[st].open ? workOrder : await finished(change, workOrder),
+  )
+  await costMade(change, no, dayOf(change))
+  return kept
+}
+
+async function finished(change: Booker, workOrder: WorkOrder) {
+  const { no, done, receipt, inDone } = workOrder
   const usedUp = await useUp(change, no)
   const isReceived = inDone || Boolean(receipt && receipt.qty >= done)
-  const finished = { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) }
-  await followOrder(change, finished)
-  return WORKORDERS.put(change, finished)
+  const ended = { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) }
+  await followOrder(change, ended)
+  return ended
 }
 
 /**

@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
-import { exact, round, sum, figureText } from '../../../api/money'
-import { firstWord, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
+import { exact, sum, figureText } from '../../../api/money'
+import { firstWord, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   EndOfReceipts,
@@ -22,11 +22,13 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
+import { dayInBooks } from '../../finance/ledger/balances'
+import { costMade } from '../../finance/ledger/later-costs'
 import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { goodsOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
+import { codeOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/materials/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
@@ -34,7 +36,6 @@ import { documentNumber } from '../../warehouse/documents/document-log'
 import { bookStock, madeUpLine } from '../../warehouse/stock/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnit } from '../../warehouse/stock/units'
-import { standing } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
 import { followOrder } from '../floor/progress'
@@ -44,7 +45,7 @@ import { bookWork } from '../work-done/book-work'
 import { askIfRight } from '../work-done/doubts'
 import { orderNamed } from './at-step'
 import { eitherWorkOrder } from './chained'
-import { costOfNext, withStored } from './own-goods'
+import { withWork } from './made-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
@@ -205,8 +206,7 @@ export const steps: Endpoints<StepsApi> = {
           `本次入库 ${figureText(qty)} ${unit}，待入库只有 ${figureText(ready)} ${unit}`,
         )
 
-      const ordered = await goodsOrdered(change, workOrder)
-      const sku = ordered.sku || (await goodsCode(change, workOrder))
+      const sku = (await codeOrdered(change, workOrder)) || (await goodsCode(change, workOrder))
       const mat = (await stockRowOf(change, sku))?.name ?? goodsName(change, workOrder)
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
@@ -214,27 +214,24 @@ export const steps: Endpoints<StepsApi> = {
       const fresh = { name: mat, unit: looseUnit(unit), cat: '成品', ...line }
       // What lies in the workshop's own store leaves it by the piece.
       const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
-      const toCome = rest(isOpen ? workOrder.qty - spoiltOf(workOrder) : done, workOrder.receipt?.qty ?? 0)
-      const cost = ordered.own && (await costOfNext(change, workOrder, qty, Math.max(qty, toCome)))
-      const { lines } = await bookStock(
-        change,
-        [{ sku, wh, qty, unit, loc, fresh, paid: cost ?? 0, batch }],
-        {
-          ...(cost === undefined ? { as: 'made' } : { as: 'issue', order: workOrder.order }),
-          no: receipt.no,
-          rel: `${no} 完工入库`,
-          keeperKnows: true,
-          serves: { kind: 'work', no, rest: true },
-          undo: `made ${no}`,
-        },
-      )
+      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {
+        as: 'made',
+        order: workOrder.order,
+        no: receipt.no,
+        rel: `${no} 完工入库`,
+        keeperKnows: true,
+        serves: { kind: 'work', no, rest: true },
+        undo: `made ${no}`,
+      })
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
-      const stored = await WORKORDERS.put(change, {
+      const now = {
         ...workOrder,
         inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
-        stored: await withStored(change, workOrder, { sku, unit, qty }, cost),
-      })
+      }
+      const work = await withWork(change, now, { sku, unit, qty })
+      const stored = await WORKORDERS.put(change, { ...now, stored: work })
+      await costMade(change, no, dayOf(change))
       if (stored.inDone) await followOrder(change, stored)
       for (const follow of heard('received'))
         await follow(change, workOrder, { ...receipt, batch_no: lines[0]!.batch, quality })
@@ -269,6 +266,7 @@ export const steps: Endpoints<StepsApi> = {
         await ended(change, 'workOrder', no, { title: '⛔ 工单已结束', text, kind: '生产', record: no })
       }
       await followOrder(change, await WORKORDERS.put(change, { ...workOrder, inDone: true }))
+      await costMade(change, no, dayOf(change))
       await audit(change, '不再入库', `${no} 余 ${exact(done - (receipt?.qty ?? 0))} ${unit}`)
       return {}
     },
@@ -282,9 +280,9 @@ async function replacedBy(reading: InCompany, goods: { qty: number; unit: string
 }
 
 export const madeUndo = onUndo('made', async (change, no, papers) => {
-  const [{ mat, sku, qty, left, unit, wh, cost }] = papers
+  const [{ mat, sku, qty, left, unit, wh, at }] = papers
   const workOrder = await workOrderOf(change, no)
-  const { receipt, done, st, stored, order } = workOrder
+  const { receipt, done, st, order } = workOrder
   if (!receipt) return refuse('该工单没有入库记录')
   const received = rest(receipt.qty, qty)
   if (qty < 0 && WORK_ORDER_STATES[st].open && exceeds(received, done))
@@ -292,15 +290,16 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
   const serves = { kind: 'work', no } as const
-  await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'made', serves })
-  const wrongly = -round(cost * (1 - standing(papers)))
+  await moveBack(change, papers, { as: 'made', order, serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
-  await WORKORDERS.put(change, {
+  const now = {
     ...workOrder,
     inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
-    stored: stored && (await withStored(change, workOrder, { sku, unit, qty: -qty }, wrongly)),
-  })
+  }
+  const stored = await withWork(change, now, { sku, unit, qty: -qty })
+  await WORKORDERS.put(change, { ...now, stored })
+  await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))
   const store = await warehouseOf(change, wh)
   const [how, what, next] = left ? ['已更正', `实际 ${left}`, ''] : ['已撤回', qty, ' 请按实际数量重新入库']
   const text = `${mat} ${what} ${unit} · ${store.name} · ${no}${next}`

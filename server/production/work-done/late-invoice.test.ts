@@ -62,11 +62,10 @@ test.each([
     keep(month, { 1122: 2000, 6001: -2000, 6401: cost, 1403: -cost })
   }
   if (time === 'after') await deliver(452)
-  else keep(month, { 5001: 452, 1403: -452 })
   await expectCost(452)
 
-  const account = time === 'after' ? 6401 : 5001
-  const invoiced = { 2202: 1130, 1002: -1130, 2221: 130, 1403: -78, [account]: -52 }
+  const sold = time === 'after' ? 52 : 0
+  const invoiced = { 2202: 1130, 1002: -1130, 2221: 130, 1403: sold - 130, 6401: -sold }
   const book = () => books.invoice(`${20_000_000 + ++invoices}`, seller, 1000, 130)
   await book()
   keep(month, invoiced)
@@ -98,17 +97,19 @@ test.each([
     qty: 10,
     order: no,
   })
-  keep(month, { 1403: 100, [account]: -100 })
+  // Whoever has the products bears as much less: their customer, or still the store.
+  const returned = time === 'after' ? 100 : 0
+  keep(month, { 1403: returned, 6401: -returned })
   await expectCost(300)
   if (time === 'before') {
     await post('/so/deliver', { order_id })
-    keep(month, { 1122: 2000, 6001: -2000, 6401: 300, 5001: -300 })
+    keep(month, { 1122: 2000, 6001: -2000, 6401: 300, 1403: -300 })
     await expectCost(300)
   }
   await deleteVoucher()
-  keep(month, { 1403: 13, [account]: -13 })
-  // By then, its order is delivered.
-  if (time === 'before') keep(month, { 6401: 39, 5001: -39 })
+  // By then, its order is delivered, and has used 30 of what was invoiced.
+  const less = time === 'before' ? 39 : -13
+  keep(month, { 6401: less, 1403: -less })
   await expectCost(339)
 })
 

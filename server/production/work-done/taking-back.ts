@@ -14,7 +14,9 @@ import { piecesIn } from '../../../api/warehouse/units'
 import { audit, demand, refuse } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { dayInBooks } from '../../finance/ledger/balances'
+import { costMade } from '../../finance/ledger/later-costs'
 import { notify } from '../../messaging/notices'
 import { countFinished } from '../../sales/orders/chain/work'
 import { stockAt } from '../../warehouse/stock/rows'
@@ -162,7 +164,7 @@ async function countAgain(change: Acting, no: string) {
   await replace(change, log, moves, enteredQty(log))
   const now = order?.inDone && (await workOrderOf(change, order.no))
   if (now && now.st === order.st && now.done === order.done)
-    await WORKORDERS.put(change, { ...now, inDone: true })
+    await costMade(change, (await WORKORDERS.put(change, { ...now, inDone: true })).no, dayOf(change))
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */

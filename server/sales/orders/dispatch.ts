@@ -81,18 +81,15 @@ async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
   return each || refuse(`订单按「${line.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
 }
 
-/**
- * The code of what a work order makes: that under which it was stocked before, or ordered. `own` are goods that the company has ordered
- * of itself.
- */
-export async function goodsOrdered(
+/** The code of what a work order makes: that under which it was stocked before, or ordered. */
+export async function codeOrdered(
   reading: InCompany,
   { order: id, item = -1 }: Pick<WorkOrder, 'order' | 'item'>,
 ) {
   const row = await ORDERS.get(reading, id)
   const order = row && (await chainOrderOf(reading, row))
   const line = order?.items[item]
-  return { sku: line?.dispatched?.sku ?? line?.product_code, own: order?.own }
+  return line?.dispatched?.sku ?? line?.product_code
 }
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */

@@ -36,6 +36,7 @@ import {
   billsOfShipmentsAlone,
   codesOfMadeGoods,
   goodsOutside,
+  costsOfMadeGoods,
   paymentsOfTypedMoney,
   refundsOfLines,
   vouchersOfBills,
@@ -70,6 +71,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     amountsOfRefunds,
     refundsOfLines,
     goodsOutside,
+    costsOfMadeGoods,
   },
   demo: {
     receivables: demoReceivables,

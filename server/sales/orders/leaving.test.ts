@@ -1,16 +1,19 @@
 /** Goods that leave the finished-goods stores: for an order, beside one, and from one store to another. */
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import { offersFrom } from '../../../api/sales/orders/goods'
 import { OUTSIDE } from '../../../api/warehouse/wanted'
+import { renewRows } from '../../base/upgrades'
+import { removeVoucher } from '../../finance/ledger/vouchers'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { valueOf } from '../../warehouse/costs/values'
+import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { stockAt } from '../../warehouse/stock/rows'
-import { CHAIN_WORK } from './records'
-import { goodsOutside } from './upgrades'
+import { CHAIN_ORDERS, CHAIN_WORK } from './records'
+import { costsOfMadeGoods, goodsOutside } from './upgrades'
 
 const app = await shareTestApp()
 
@@ -336,14 +339,32 @@ test.each(['撤回', '入库', '调拨', '旧版本'])(
     if (way === '旧版本') {
       await post('/wms/doc/book', { ...paper, kind: '出库', sku, wh: 'WH-02', qty: 60, rel: '外发喷漆' })
       expect(await lineOf(order_id)).toMatchObject({ produced_qty: 40 })
-      await inside((change) => goodsOutside({ ...change, after: () => {} }))
+      await inside(async (by) => {
+        const change = { ...by, after: () => {} }
+        // What was made had no cost in the stores then, and the order bore it.
+        const { sql } = change
+        const company = change.session.company
+        const [made] = await sql<{ id: number }>`select id from fin_vouchers
+          where company = ${company} and summary like '%的材料成本'`
+        await removeVoucher(change, made!.id)
+        await sql`update stock_docs set cost = 0 where company = ${company} and sku = ${sku}`
+        await sql`delete from stock_unbooked where company = ${company}`
+        await storeValue(change, sku, { qty: 40, cents: 0, last: 0 })
+        const lost = (line: OrderLine) => line.lostBy?.map((each) => ({ ...each, rel: '外发喷漆' }))
+        await renewRows(change, CHAIN_ORDERS, ({ items, ...order }) => ({
+          ...order,
+          items: items.map((line) => ({ ...line, lostBy: lost(line) })),
+        }))
+        await goodsOutside(change)
+        await costsOfMadeGoods(change)
+      })
     } else await book('出库', 60, OUTSIDE)
     expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 40])
     await expect(post('/so/to-wo', { order_id })).rejects.toThrow()
     await expect(post('/so/deliver', { order_id, goods: [41] })).rejects.toThrow('现在只能发 40 盒')
     // A quarter of the order has cost a quarter of it.
     await post('/so/deliver', { order_id, goods: [25] })
-    expect(await inBooks()).toEqual([0, 3750, 1250])
+    expect(await inBooks()).toEqual([3750, 0, 1250])
 
     const [{ no, ...out }] = await get(`/wms/sent?sku=${sku}`)
     expect(out).toMatchObject({ way: '加工', whose: expect.stringContaining('喷漆'), qty: 60 })
@@ -360,8 +381,7 @@ test.each(['撤回', '入库', '调拨', '旧版本'])(
     }
     expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 75])
     expect(await get(`/wms/sent?sku=${sku}`)).not.toMatchObject([{ way: '加工' }])
-    // Or whoever uses bought ones of that code would get them too cheaply.
-    expect(await inside((change) => valueOf(change, sku))).toMatchObject({ made: 75 })
+    expect(await inside((change) => valueOf(change, sku))).toMatchObject({ qty: 75, cents: 375_000 })
     expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
     await post('/so/deliver', { order_id })
     expect(await inBooks()).toEqual([0, 0, 5000])

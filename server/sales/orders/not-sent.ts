@@ -11,10 +11,9 @@ import type { Acting } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
-import type { Papers } from '../../warehouse/costs/document-costs'
+import { gainOf, type Papers } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { takeBackBill } from './receivables/bills'
-import { shareOfSold } from './chain/cost-share'
 import { storeOrder } from './chain/store'
 import { billedOf, reopen } from './dispatch'
 import { awaitGoods, invoicedByOrder } from './receivables/invoices'
@@ -35,9 +34,14 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
   if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
   const order = await chainOrderOf(change, { id, party })
   const isServed = order && shipments.every(({ served }) => served)
-  const unbilled = isServed ? await orderNotSent(change, order, shipments) : 0
+  const unbilled = isServed ? await orderNotSent(change, order, shipments, papers) : 0
   const serves = id ? { kind: 'sale' as const, no: id } : undefined
-  await moveBack(change, papers, { as: 'sale', shipment: shipments[0]!.paper ? undefined : no, serves })
+  await moveBack(change, papers, {
+    as: 'sale',
+    order: papers[0].order_no || undefined,
+    shipment: shipments[0]!.paper ? undefined : no,
+    serves,
+  })
   for (const each of shipments) await SHIPMENTS.remove(change, each.no)
   const goods = papers.map(({ mat, qty, unit }) => `${mat} ${qty} ${unit}`).join('、')
   const [title, text] = ['↩ 发货登记有误，已撤回', `${cus} ${id || no} ${goods}`]
@@ -52,7 +56,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 }
 
 /** The order awaits these goods again. Answers what its bills were lowered by. */
-async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[]) {
+async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[], papers: Papers) {
   const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
     const own = sent.filter(({ served }) => served?.line === item)
@@ -79,12 +83,9 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
     worth > 0
       ? await takeBackBill(change, order, worth, { sent, isAll: worth === billed })
       : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
-  // What replaced other goods was billed for nothing, and has cost something all the same.
-  const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
-  if (sum(goods) > 0) {
-    const share = await shareOfSold(change, order, goods)
-    await takeBackCostOf(change, order_no, share, day)
-  }
+  // What they have cost leaves the books with their bill.
+  const billedGoods = papers.filter(({ reason }) => reason === 'sold')
+  await takeBackCostOf(change, order_no, -Math.round(sum(billedGoods, gainOf)), day)
   const raised = lowered && round(lowered - worth)
   if (raised) await addToTotals(change, party, { amt: -raised })
   const after = {

@@ -123,8 +123,12 @@ test('each step of the chain is whole, and happens once also when it is sent twi
   })
   expect(await bookedFor(app, token, '')).toEqual([
     '5001 4160, 1403 -4160',
+    '5001 -1560, 1403 1560',
+    '5001 -2600, 1403 2600',
+    // Ten more were made than ordered.
+    '5001 4108.64, 1403 -4108.64',
     '1122 5000, 6001 -5000',
-    '6401 4160, 5001 -4160',
+    '6401 4108.64, 5001 -4108.64',
   ])
 })
 
@@ -290,7 +294,11 @@ test('an order is made by the chain or by production, never by both, and is deli
     { qtyN: 600, amount: 3750 },
   ])
   expect(await customer.account()).toMatchObject({ due: 5000 })
-  expect(await bookedFor(app, token, order_no)).toEqual(['1122 5000, 6001 -5000', '6401 20, 5001 -20'])
+  expect(await bookedFor(app, token, order_no)).toEqual([
+    '5001 15, 1403 -15',
+    '1122 5000, 6001 -5000',
+    '6401 20, 5001 -20',
+  ])
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '已完成', pg: 100 })
   expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })

@@ -68,7 +68,8 @@ test.each([
   expect(await line()).toMatchObject({ qty: 1050, delivered_qty: 1050, replaced: 50 })
   expect(await order()).toMatchObject({ status: 3, amount: 10_000 })
   expect(await pottery.worth()).toBe(10_000)
-  keep(month, { 1403: 4000 - 2100, 2202: -4000, 6401: 2100, 1122: 10_000, 6001: -10_000 })
+  // The accountant is told of those that were thrown away.
+  keep(month, { 1403: 4000 - 2000, 2202: -4000, 6401: 2000, 1122: 10_000, 6001: -10_000 })
   await pottery.expectAlike()
 })
 

@@ -4,7 +4,7 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import { round, roundedYuan, sum, toCents } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
@@ -16,19 +16,16 @@ import type { Hears } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
-import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { addWork } from '../../production/orders/own-goods'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
-import { papersOf } from '../../warehouse/costs/document-costs'
+import { papersOf, soldBy } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import type { Handed } from '../../warehouse/documents/wanted'
 import { type Bill, receivableRows, soldCents } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
-import { shareOfSold, workOnGoods } from './chain/cost-share'
 import { orderGotBack } from './dispatch'
 import { CHAIN_ORDERS, chainOrderOf, SHIPMENTS } from './records'
 
@@ -89,33 +86,24 @@ export const soldGoods: Hears['handedOut'] = {
     if (wh === LINE_STORE) refuse('客户退回的货要先检验，请入其他仓库')
     const { cus, order } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
-    let isBilled = true
-    let cost: Awaited<ReturnType<typeof takeBackCost>> = { paid: 0, share: 0 }
-    if (returned) {
-      const { billed } = await countBack(change, shipment, returned)
-      isBilled = billed > 0
-      cost = await takeBackCost(change, shipment, { qty, billed })
-    }
+    const { billed } = returned ? await countBack(change, shipment, returned) : { billed: 1 }
+    const out = returned ? await papersFor(change, shipment) : []
+    const paid = out.length ? (sum(out, ({ cost }) => cost) / sum(out, (each) => each.qty)) * qty : 0
     const source = order || no
     const goods = toldOf(shipment, name, { qty, unit })
-    if (isBilled)
+    if (billed > 0)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    // What was made for the order has no cost in the store: the order bears that until its bill.
-    const isMade = shipment.served?.unmade === 0
-    const goodsBack = { sku, wh, loc, unit, qty, paid: cost.paid || (isMade ? 0 : undefined) }
+    const goodsBack = { sku, wh, loc, unit, qty, paid: round(paid) || undefined }
     const record = batchedFor(shipment)
     const { lines } = await bookStock(change, [goodsBack], {
-      as: 'sale',
+      ...soldBy(out),
       by,
-      order,
-      share: cost.share,
       rel: `客户退货 ${source} · ${cus}`,
       record,
       back: record,
       undo: `return ${no}`,
     })
-    await addWork(change, { sku, unit, qty }, cost.work)
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
     const { row, returned: batches = [], converted } = lines[0]!
     const shelves = [...batches, { qty: converted }].map((each) => ({ ...each, wh }))
@@ -147,15 +135,14 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   if (!returned || exceeds(returned, most))
     refuse(`${before.cus} 退回的只有 ${most} ${before.unit}，送回的不能更多`)
   const { lines } = await bookStock(change, [{ sku: row.sku, wh: row.wh, qty: -qty }], {
-    as: 'sale',
+    ...soldBy(await papersFor(change, before)),
     by,
     uses: false,
     rel: `返修送回 ${before.order || before.no} · ${before.cus}`,
     shipment: batchedFor(before),
     undo: `repaired ${before.no}`,
   })
-  const { shipment, billed } = await countBack(change, before, -returned)
-  await addWork(change, { sku: row.sku, unit: row.unit, qty: -qty }, await lostMore(change, shipment, billed))
+  const { shipment } = await countBack(change, before, -returned)
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
   await tellKept(change, shipment, '📦 返修的货已送回客户', goods, dayOf(change))
   return lines[0]!.row
@@ -163,12 +150,10 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
 
 /** They hadn't gone back after all. Whoever keeps the bills lowers that of their customer, as for any goods that came back. */
 export const repairedUndo = onUndo('repaired', async (change, no, papers) => {
-  const [{ mat, sku, qty, unit }] = papers
+  const [{ mat, qty, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
-  const { shipment, billed } = await countBack(change, before, await asSent(change, before, { qty, unit }))
-  const { work } = await takeBackCost(change, shipment, { qty, billed })
-  await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
-  await addWork(change, { sku, unit, qty }, work)
+  const { shipment } = await countBack(change, before, await asSent(change, before, { qty, unit }))
+  await moveBack(change, papers, { ...soldBy(papers), shipment: batchedFor(before) })
   await tellKept(change, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
 })
 
@@ -184,6 +169,7 @@ async function countBack(change: Acting, before: Shipment, returned: number) {
   const shipment = await SHIPMENTS.put(change, { ...after, back, backAt })
   const billed = round(billedBack(shipment) - billedBack(before), 6)
   await noteReturned(change, shipment, billed)
+  if (billed) await lostMore(change, shipment, billed)
   return { shipment, billed }
 }
 
@@ -225,25 +211,17 @@ async function noteReturned(change: InCompany, shipment: Shipment, billed: numbe
   await storeOrder(change, own.changed({ returned_qty: Math.max(0, returned_qty) || undefined }))
 }
 
-/**
- * So many more billed goods of a shipment have come back than was thought, or, below 0, fewer, and their order bears the cost of those that
- * haven't. Answers the work on them.
- */
+/** So many more billed goods of a shipment have come back than was thought, or, below 0, fewer: their order bears the cost of those again. */
 async function lostMore(change: InCompany, shipment: Shipment, billed: number) {
   const served = await lineOf(change, shipment)
-  const all = served?.line.lostBy ?? []
-  const own = all.filter(({ no }) => no === shipment.no)
-  if (!served || !own.length) return undefined
-  const part = Math.max(0, 1 + served.inUnit(billed) / sum(own, ({ qty }) => qty))
-  const now = own.map(({ qty, cents, work = 0, ...lost }) => ({
-    ...lost,
-    qty: round(qty * part, 6),
-    cents: Math.round(cents * part),
-    work: round(work * part, 6),
-  }))
-  const lostBy = [...all.filter((lost) => !own.includes(lost)), ...now.filter(({ qty }) => qty)]
-  await CHAIN_ORDERS.put(change, served.changed({ lostBy: lostBy.length ? lostBy : undefined }))
-  return sum(now, ({ work }) => work) - sum(own, ({ work = 0 }) => work)
+  if (!served || shipment.served?.unmade) return
+  const { lostBy = [] } = served.line
+  const { no } = shipment
+  const { qty: before = 0 } = lostBy.find((lost) => lost.no === no) ?? {}
+  const qty = Math.max(0, round(before + served.inUnit(billed), 6))
+  const others = lostBy.filter((lost) => lost.no !== no)
+  const now = qty ? [...others, { no, qty, given: true as const }] : others
+  await CHAIN_ORDERS.put(change, served.changed({ lostBy: now.length ? now : undefined }))
 }
 
 /**
@@ -285,35 +263,10 @@ async function worthBack(reading: InCompany, shipment: Shipment) {
   return own ? round(own.inUnit(billedBack(shipment)) * own.line.price) : 0
 }
 
-/**
- * What so much of a shipment had cost in the stock, and its billed part in production, when it was sold: that is the `share` of
- * all that was sold of its order. The invoice of its material may still change both. Its order bears that no longer, nor the `work`.
- */
-async function takeBackCost(
-  change: InCompany,
-  shipment: Shipment,
-  { qty, billed }: Record<'qty' | 'billed', number>,
-) {
-  const { no, order: id, sku = '', served, paper, at } = shipment
-  const papers = (await papersOf(change, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
-  const out = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
-  const inStock = out.length ? (sum(out, ({ cost }) => cost) / sum(out, (each) => each.qty)) * qty : 0
-  const own = billed ? await lineOf(change, shipment) : undefined
-  if (!own) return { paid: round(inStock), share: 0 }
-  const { order, line } = own
-  const back = own.inUnit(billed)
-  const share = await shareOfSold(
-    change,
-    order,
-    order.items.map((each) => (each === line ? back : 0)),
-  )
-  const cents = Math.round((await soldCostOf(change, id)) * share)
-  const paid = round(inStock + toYuan(cents))
-  if (served!.unmade) return { paid, share }
-  const work = await workOnGoods(change, order, served!.line, back)
-  const lostBy = [...(line.lostBy ?? []), { no, at: dayText(), qty: back, cents, work }]
-  await CHAIN_ORDERS.put(change, own.changed({ lostBy }))
-  return { paid, share, work }
+/** By which papers a shipment's goods had left. */
+async function papersFor(reading: InCompany, { no, order, sku, paper, at }: Shipment) {
+  const papers = (await papersOf(reading, paper ? `delivery ${order}` : `shipment ${no}`, at)) ?? []
+  return papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
 }
 
 export const returnUndo = onUndo('return', async (change, no, papers) => {
@@ -321,10 +274,9 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty, left })
   const returned = await asSent(change, before, { qty, unit })
-  const { shipment, billed } = await countBack(change, before, -returned)
+  const { shipment } = await countBack(change, before, -returned)
   // By now the order knows that it has them, so they aren't missed in the store.
-  await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
-  await addWork(change, { sku, unit, qty: -qty }, await lostMore(change, shipment, billed))
+  await moveBack(change, papers, { ...soldBy(papers), shipment: batchedFor(before) })
   const goods = toldOf(before, mat, { qty, unit })
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
   await tellKept(change, shipment, title, goods)
@@ -350,7 +302,7 @@ async function billAgain(change: Acting, shipment: Shipment, since?: string) {
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
   } else {
     const sale = { party, customer: cus, order_no: id, bill_date: since ?? at }
-    const raised = await raiseReceivable(change, sale, { amount, share: 0 }, day)
+    const raised = await raiseReceivable(change, sale, amount, day)
     await SHIPMENTS.put(change, { ...now, bill: raised.id })
     await changeEarned(change, sale, amount)
   }

@@ -25,7 +25,7 @@ import { unbilledGoods } from './receivables/unbilled'
 import { linesServed, orderShipped } from './dispatch'
 import { goodsOf, toReplace } from './chain/store'
 import { madeFor } from './chain/made-for'
-import { addShipment, asMade, dropShipments, findMissed } from './chain/goods'
+import { addShipment, dropShipments, findMissed } from './chain/goods'
 import { ORDERS } from './orders'
 import { repairedGoods, sendRepaired } from './returns'
 import { shipmentsWith } from './traced'
@@ -167,9 +167,9 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   for (const each of goods) own.push(await addShipment(change, { ...shipment, ...each }))
   const { no } = own[0]!
   const out = { sku, wh: whId, qty: -qty }
-  const isMade = parts.length > 0 && parts.every(({ served }) => !served.unmade)
-  const { lines, replaced } = await bookStock(change, [isMade ? asMade(out) : out], {
+  const { lines, replaced } = await bookStock(change, [out], {
     as: 'sale',
+    order: parts.length ? cited : undefined,
     no: paper,
     by,
     loc: `${wh} ${loc}`,

@@ -5,14 +5,17 @@ import { round, sum, toCents, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { WITH_BILL } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
+import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { foldedName } from '../../../api/names'
 import { soundsOutside } from '../../../api/warehouse/wanted'
-import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Payment, Shipment } from '../../../api/sales/orders/desk'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { costMade } from '../../finance/ledger/later-costs'
 import { unbilledDebts } from '../../finance/ledger/opening-bills'
 import { postReceipt, receiptKey } from '../../finance/ledger/receipt-vouchers'
+import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { OPENED } from '../../finance/ledger/typed-bills'
+import { dispatchedFor } from '../../production/orders/chained'
 import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { noteOutside } from '../../warehouse/documents/outside'
@@ -25,7 +28,7 @@ import { newNumber, partyOf, writeOff } from './receivables/receipts'
 import { unbilledGoods } from './receivables/unbilled'
 import { billedOf } from './dispatch'
 import { goodsOf, storeOrder, withProduced } from './chain/store'
-import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
+import { CHAIN_ORDERS, CHAIN_WORK, PAYMENTS, SHIPMENTS } from './records'
 import { credit } from './returns'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
@@ -203,12 +206,15 @@ export const codesOfMadeGoods: Upgrade = async (change) => {
     const [made, others] = [await valueOf(change, from), await valueOf(change, sku)]
     const all = { ...others, qty: round(others.qty + made.qty, 6), cents: others.cents + made.cents }
     await storeValue(change, sku, all)
-    await storeValue(change, from, { qty: 0, cents: 0, last: 0, made: 0 })
+    await storeValue(change, from, { qty: 0, cents: 0, last: 0 })
     const { company } = session
     await sql`update batches set sku = ${sku} where company = ${company} and sku = ${from}`
     await sql`update kept_goods set sku = ${sku} where company = ${company} and sku = ${from}`
   }
 }
+
+/** It said what a paper by hand was for, and whose cost the goods were since. */
+type Lost = NonNullable<OrderLine['lostBy']>[number] & { rel?: string; voucher?: number; cents?: number }
 
 /** Goods that were out to be worked on had once left their order, and came back by the paper with which they had gone. */
 export const goodsOutside: Upgrade = async (change) => {
@@ -216,7 +222,7 @@ export const goodsOutside: Upgrade = async (change) => {
   for (const before of await CHAIN_ORDERS.open(change)) {
     let order: ChainOrder = before
     for (const [item, { lostBy = [] }] of before.items.entries())
-      for (const lost of lostBy) {
+      for (const lost of lostBy as Lost[]) {
         if (!lost.rel || !soundsOutside(lost.rel)) continue
         const goods = goodsOf(before, item, lost.qty)
         const { sku } = goods
@@ -234,7 +240,7 @@ export const goodsOutside: Upgrade = async (change) => {
             undo = case when no = ${lost.no} then ${`outside ${no}`} else '' end
           where company = ${session.company} and sku = ${sku} and (no = ${lost.no} or undo = ${`outside ${lost.no}`})`
         const value = await valueOf(change, sku)
-        await storeValue(change, sku, { ...value, qty: value.qty + qty, made: value.made + qty })
+        await storeValue(change, sku, { ...value, qty: value.qty + qty })
         const line = order.items[item]!
         const found = {
           ...line,
@@ -245,5 +251,40 @@ export const goodsOutside: Upgrade = async (change) => {
         order = withProduced(order, order.items.with(item, found))
       }
     if (order !== before) await storeOrder(change, order)
+  }
+}
+
+/**
+ * Goods that were made for customers lay in the stores without a cost, and each bill took a share of what production held. Those of the
+ * orders in hand are costed from their papers, as if that had always been so: what has left for them costs what it has taken.
+ */
+export const costsOfMadeGoods: Upgrade = async (change) => {
+  const { sql, session } = change
+  const { company } = session
+  await sql`update stock_docs set reason = 'made' where company = ${company} and reason = 'issue' and moved > 0
+    and (undo like 'finish %' or undo like 'made %')`
+  await renewRows(change, CHAIN_ORDERS, (order) => {
+    if (!order.items.some(({ lostBy }) => lostBy)) return undefined
+    const now = ({ no, qty, voucher, cents }: Lost) => {
+      return { no, qty, given: voucher || cents ? (true as const) : undefined }
+    }
+    return { ...order, items: order.items.map((line) => ({ ...line, lostBy: line.lostBy?.map(now) })) }
+  })
+  for (const { id, order_no, own } of await CHAIN_ORDERS.open(change)) {
+    const works = [
+      ...(await CHAIN_WORK.all(change, { of: id })).flatMap(({ part, wo_no }) => (part ? [] : wo_no)),
+      ...(await dispatchedFor(change, order_no)).map(({ no }) => no),
+    ]
+    if (own || !works.length) continue
+    for (const { no, sku = '', paper = '', bill } of await SHIPMENTS.all(change, { of: order_no }))
+      await sql`update stock_docs set order_no = ${order_no}, priced = '', reason = ${bill === undefined ? 'sale' : 'sold'}
+        where company = ${company} and sku = ${sku} and reason = 'sale' and moved < 0 and cost = 0
+          and (undo = ${`shipment ${no}`} or (undo = ${`delivery ${order_no}`} and no = ${paper}))`
+    await takeBackCostOf(change, order_no)
+    for (const no of works) {
+      await sql`update stock_docs set order_no = ${order_no}
+        where company = ${company} and record = ${no} and reason = 'made'`
+      await costMade(change, no, dayText())
+    }
   }
 }

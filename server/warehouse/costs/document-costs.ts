@@ -24,8 +24,6 @@ export interface Costing {
   /** What they have cost, in yuan. */
   cost: number
   priced: Priced
-  /** What came back from a customer: this share of what production had cost for its order's deliveries is in its cost. */
-  share: number
 }
 
 /** Of a paper that doesn't move the value of any goods. */
@@ -36,7 +34,6 @@ export const NO_COST = {
   moved: 0,
   cost: 0,
   priced: '',
-  share: 0,
 } as const
 
 /** A document as it can be taken back, or put right. `moved` and `cost` are those of the whole. */
@@ -57,6 +54,14 @@ export type Papers = readonly [Paper, ...Paper[]]
 export const hadLeft = (kind: DocumentKind) => {
   const { out, unseen } = DOCUMENT_KINDS[kind]
   return out === true || unseen === 'out'
+}
+
+/** Who bears the cost of goods that were sold by these papers, and no longer once they are back. */
+export const soldBy = ([paper]: readonly Paper[] = []) => {
+  return {
+    as: paper?.reason === 'sold' ? ('sold' as const) : ('sale' as const),
+    order: paper?.order_no || undefined,
+  }
 }
 
 /** Of its goods, so many have really come. */
@@ -88,7 +93,7 @@ export const costingOf = (
   sku: string,
   { since = 0, record = '' } = {},
 ) => sql<Costing>`
-  select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
+  select id, no, reason, order_no, record, undo, at, moved, cost, priced from stock_docs
   where company = ${company} and sku = ${sku} and id >= ${since} and (moved <> 0 or reason = 'outside') and (${record} = '' or record = ${record})
   order by id`
 
@@ -107,10 +112,6 @@ export async function placeAfter({ sql, session: { company } }: InCompany, paper
 
 /** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
 export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
-
-/** What customers have sent back of an order's goods, at their share of what production had cost for it. */
-export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<Paper>`
-  select * from stock_docs where company = ${company} and order_no = ${order} and share <> 0 and moved > 0`
 
 export const setCost = ({ sql, session: { company } }: InCompany, { id }: Costing, cost: number) =>
   sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`

@@ -74,14 +74,21 @@ export const sellersOfGoods = ({ sql, session: { company } }: InCompany) =>
   sql<{ id: string; name: string }>`select vid as id, seller as name from stock_invoiced
     where company = ${company} and seller <> '' group by vid, seller order by max(id) desc`
 
-/** What somebody else has done with goods has cost so much. */
+/** What somebody else has done with these goods has cost so much. */
 export async function noteFee(
   change: InCompany,
-  fee: Pick<Invoiced, 'voucher' | 'doc' | 'sku' | 'cents'>,
+  { voucher, cents }: Pick<Invoiced, 'voucher' | 'cents'>,
+  goods: readonly Pick<Delivery, 'id' | 'sku' | 'qty'>[],
 ): Promise<Told> {
-  const row: Invoiced = { ...fee, vid: '', bought: 0, more: 0, told: 0 }
-  await note(change, row)
-  return { corrections: correctionsIn([row]), rest: 0 }
+  const costs = sharedBy(
+    cents,
+    goods.map(({ qty }) => qty),
+  )
+  const rows = goods.map(({ id: doc, sku }, at): Invoiced => {
+    return { voucher, doc, vid: '', sku, bought: 0, cents: costs[at]!, more: 0, told: 0 }
+  })
+  for (const row of rows) await note(change, row)
+  return { corrections: correctionsIn(rows), rest: 0 }
 }
 
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */

@@ -7,7 +7,7 @@
 import { round, sum } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
-import { isKnown, lastPriceBefore, madeBy, storeValue, type Value, valueAfter, valueOf } from './values'
+import { isKnown, lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
 
 /** By the id of a paper: how much more its goods have cost, in cents. */
 export type More = ReadonlyMap<number, number>
@@ -51,7 +51,7 @@ export async function reprice(
       return Math.round(gainBy(right, stays) + back - gained)
     }
     const borne = dearer.get(record)
-    if (moved < 0 || !borne || !record || reason === 'purchase') return 0
+    if (moved < 0 || !borne || !record || reason === 'purchase' || reason === 'made') return 0
     // What comes back from a record brings back its share of what that has got.
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
     const cost = -sum(got, gainOf) - borne
@@ -101,17 +101,13 @@ async function valueBefore(change: InCompany, sku: string, paper: number) {
     qty: round(present.qty - sum(papers, ({ moved }) => moved), 6),
     cents: Math.round(present.cents - sum(papers, gainOf)),
     last: await lastPriceBefore(change, sku, paper),
-    made: Math.max(0, round(present.made - sum(papers, madeByPaper), 6)),
   }
   return { papers, present, begin }
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents
 
-const madeByPaper = (paper: Costing) =>
-  madeBy(paper.moved, paper.priced ? gainOf(paper) : undefined, paper.reason)
-
-const afterPaper = (value: Value, { moved, priced, reason }: Costing, gain: number): Value => ({
-  ...valueAfter(value, moved, priced ? gain : undefined, reason),
+const afterPaper = (value: Value, { moved, priced }: Costing, gain: number): Value => ({
+  ...valueAfter(value, moved, priced ? gain : undefined),
   cents: value.cents + gain,
 })

@@ -18,6 +18,7 @@ export const valueTables = [
   `alter table stock_values add column made double precision not null default 0`,
   // What the work on one has cost, in yuan. The value holds none.
   `alter table stock_values add column work double precision not null default 0`,
+  `alter table stock_values drop column made`,
 ]
 
 export const invoicedTables = [
@@ -113,4 +114,8 @@ export const invoicedTables = [
   drop table stock_line_uses`,
   `alter table stock_invoiced add column seller text not null default '';
   create index stock_invoiced_by_seller on stock_invoiced (company, vid, seller, id) where seller <> ''`,
+  `drop index stock_docs_returned;
+  alter table stock_docs drop column share;
+  create index stock_docs_by_work on stock_docs (company, record) where reason in ('issue', 'line', 'made');
+  create index stock_docs_by_order on stock_docs (company, order_no) where order_no <> ''`,
 ]

@@ -15,18 +15,15 @@ export interface Value {
   cents: number
   /** What one of them had cost when the last of them left, in cents. */
   last: number
-  /** How many of them were made for customers' orders. They lie there without a cost, which their order bears. */
-  made: number
 }
 
 /** By which price goods came in or left: that of the others in the stock, their own, or the one of the material's master. */
 export type Priced = '' | 'own' | 'master'
 
 interface Moved {
-  reason: string
   /** Comes in when positive, in the unit of the code's oldest row. */
   qty: number
-  /** In cents; 0 for what the company has made, and below that where it is taken back. */
+  /** In cents; below 0 where it is taken back. */
   paid?: number
   /** What the goods were worth when they moved, where that was before others. */
   before?: Value
@@ -36,37 +33,26 @@ interface Moved {
 
 export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Value> {
   const [held] = await sql<Value>`
-    select qty, cents, last, made from stock_values where company = ${session.company} and sku = ${sku}`
-  return held ?? { qty: 0, cents: 0, last: 0, made: 0 }
+    select qty, cents, last from stock_values where company = ${session.company} and sku = ${sku}`
+  return held ?? { qty: 0, cents: 0, last: 0 }
 }
 
-export const storeValue = (
-  { sql, session }: InCompany,
-  sku: string,
-  { qty, cents, last, made }: Value,
-) => sql`
-  insert into stock_values (company, sku, qty, cents, last, made)
-  values (${session.company}, ${sku}, ${qty}, ${cents}, ${last}, ${made})
-  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last, made = excluded.made`
-
-/** So many of the goods in the stock are an order's again, which bears their cost. */
-export async function addMade(change: InCompany, sku: string, qty: number) {
-  const value = await valueOf(change, sku)
-  await storeValue(change, sku, { ...value, made: Math.min(value.qty, round(value.made + qty, 6)) })
-}
+export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last }: Value) => sql`
+  insert into stock_values (company, sku, qty, cents, last)
+  values (${session.company}, ${sku}, ${qty}, ${cents}, ${last})
+  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
 
 /** Answers what the stock gained, in cents, and by which price. */
-export async function revalue(change: InCompany, sku: string, { qty, paid, price, reason, ...moved }: Moved) {
+export async function revalue(change: InCompany, sku: string, { qty, paid, price, ...moved }: Moved) {
   const present = await valueOf(change, sku)
   const { before = present } = moved
   const priced: Priced = paid !== undefined ? 'own' : qty < 0 || isKnown(before) ? '' : 'master'
-  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid, reason)
+  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
   const gained = after.cents - before.cents
   await storeValue(change, sku, {
     ...after,
     qty: round(present.qty + qty, 6),
     cents: present.cents + gained,
-    made: Math.max(0, round(present.made + after.made - before.made, 6)),
   })
   return { gained, priced }
 }
@@ -74,24 +60,12 @@ export async function revalue(change: InCompany, sku: string, { qty, paid, price
 /** Whether others tell what goods cost that come without a price. */
 export const isKnown = ({ cents, last }: Value) => cents > 0 || last > 0
 
-/** How many pieces a movement adds to those that were made for orders. */
-export const madeBy = (moved: number, paid: number | undefined, reason: string) =>
-  paid === 0 && (reason === 'made' || reason === 'sale') ? moved : 0
-
 /** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */
-export function valueAfter(
-  { qty, cents, last, made: before }: Value,
-  moved: number,
-  paid?: number,
-  reason = '',
-): Value {
+export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: number): Value {
   const now = round(qty + moved, 6)
-  // Whoever uses some takes the others first.
-  const made = Math.max(0, Math.min(now, round(before + madeBy(moved, paid, reason), 6)))
-  const isLast = moved < 0 && now <= made
+  const isLast = moved < 0 && now <= 0
   const worth = Math.max(0, cents)
-  const each = qty > before && worth ? worth / (qty - before) : last
-  // It takes no more than there is: what was made lies there without a cost.
+  const each = qty > 0 && worth ? worth / qty : last
   const share = isLast ? -worth : Math.max(moved * each, -worth)
   const gained = isLast ? paid || share : (paid ?? share)
   // A shelf that is empty forgets nothing: what comes back has cost what it did.
@@ -99,7 +73,6 @@ export function valueAfter(
     qty: now,
     cents: cents + Math.sign(gained) * Math.round(Math.abs(gained)),
     last: isLast && paid === undefined ? each : last,
-    made,
   }
 }
 

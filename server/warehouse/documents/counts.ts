@@ -209,20 +209,18 @@ async function bookMissed(
   id: number,
 ) {
   const qty = -line.qty
-  const date = await dayInBooks(change, at)
   await bookStock({ ...change, entry: undefined }, [{ ...line, qty }], {
     as: 'count',
     no,
     by,
     rel: '盘点调整（之前的单据已更正）',
     st: '已完成',
-    date,
+    date: await dayInBooks(change, at),
     // What was found is there first, so that as much less of it can be.
     place: qty > 0 ? placeBefore(id) : id,
   })
   // They are nobody's loss.
-  if (qty > 0)
-    for (const listener of heard('goodsBack')) await listener(change, [{ ...line, no, at, qty }], date)
+  if (qty > 0) for (const listener of heard('goodsBack')) await listener(change, [{ ...line, no, qty }])
 }
 
 /** The supervisor decides about what is still too much or lacking. */

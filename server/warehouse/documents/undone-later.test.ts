@@ -222,14 +222,13 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await post('/fin/stock/settle', { rest: '6602' }).catch(() => {})
   },
   'some were sold in two months, of which the first is closed late': async (factory) => {
-    const { mistake, buy, vendor, order, ship, post, part, months } = factory
+    const { mistake, buy, vendor, order, ship, part, months } = factory
     const { order_no } = await order([{ product_code: part, qty: 40, price: 10 }])
     const undo = await mistake(() => buy(vendor, part, 100, 10))
     await ship(order_no, 10)
     on(`${months[1]}-02`)
     await ship(order_no, 30)
     await undo()
-    await post('/fin/stock/settle', { rest: '6602' })
   },
   'its order was made and delivered': async ({ mistake, order, post, steel }) => {
     const { id: order_id, order_no } = await order([{ product_code: 'CD-1', qty: 100, price: 200 }])

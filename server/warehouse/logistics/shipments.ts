@@ -74,7 +74,7 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
         Record<'no' | 'mat' | 'unit' | 'rel' | 'at' | 'undo', string> & { qty: number }
       >`
         select no, mat, qty, unit, rel, at, undo from stock_docs where company = ${session.company}
-          and at >= ${dayText(-DAYS_TO_NOTE)} and reason = 'sale' and moved < 0 and undo <> '' order by id desc`
+          and at >= ${dayText(-DAYS_TO_NOTE)} and reason in ('sale', 'sold') and moved < 0 and undo <> '' order by id desc`
       const unnoted = []
       for (const [no, own] of groupBy(papers, (paper) => paper.no)) {
         const { rel, at, undo } = own[0]!

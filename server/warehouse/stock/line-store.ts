@@ -34,7 +34,7 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
   })
   const order = shares[0]?.order_no
   if (!lines.length) return
-  const booked = await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+  const booked = await bookStock(change, lines, { as: 'line', order, record: wo, rel: `${wo} 线边余料退回` })
   const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0 }) =>
     row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost }] : [],
   )

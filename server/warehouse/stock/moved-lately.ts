@@ -94,7 +94,8 @@ function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving:
   const kind = kindOf(as, qty)
   const other = kindOf(move.reason, qty)
   if (kind && other && kind !== other) return false
-  if (as === move.reason && vid && move.party && vid !== move.party) return false
+  if ((as === move.reason || (kind === 'sale' && other)) && vid && move.party && vid !== move.party)
+    return false
   if (!serves || serves.kind !== move.serves) return true
   if (serves.no && move.served && serves.no !== move.served) return false
   return !(serves.rest && (serves.no ?? '') === move.served)
@@ -103,6 +104,7 @@ function mayBeSame({ entry }: Booker, move: Earlier, { qty }: StockLine, moving:
 /** What is made comes in, and what is used goes out, whichever way. */
 function kindOf(as: string, qty: number) {
   if (as === 'hand') return undefined
+  if (as === 'sold') return 'sale'
   return as === 'other' || as === 'line' || as === 'issue' ? (qty > 0 ? 'made' : 'used') : as
 }
 

@@ -3,7 +3,7 @@ import type { StockDocument, StockRow } from '../../../api/warehouse/stock'
 import type { Caller } from '../../base/caller'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
-import { postIssue, postPurchase, type StockEvent } from '../../finance/ledger/automatic'
+import { postIssue, postPurchase, postSent, postSold, type StockEvent } from '../../finance/ledger/automatic'
 import type { Posted } from '../../finance/ledger/vouchers'
 import { noteUnbooked, type Priced, type Unbooked } from '../costs/values'
 import type { NewBatch } from './batches'
@@ -28,8 +28,8 @@ export interface StockLine {
   /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
   wo?: string
   /**
-   * What the line cost, in yuan; 0 for what came out of production, 'parts' for goods that were put together from the
-   * lines before it. What is taken back leaves at what it had cost, below 0.
+   * What the line cost, in yuan; 'parts' for goods that were put together from the lines before it. What is taken back leaves at what it
+   * had cost, below 0.
    */
   paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
@@ -56,8 +56,14 @@ export const MOVES = {
   issue: { log: true, post: postIssue, uses: true },
   /** Used, made or given back at the line, where a report is its record. */
   line: { post: postIssue },
-  /** Sold from stock. */
-  sale: { log: true, post: later('sale'), uses: true },
+  /** Sold: for an order, which bears their cost, or from the stock. */
+  sale: {
+    log: true,
+    post: (change, event) => (event.order ? postSent : later('sale'))!(change, event),
+    uses: true,
+  },
+  /** Billed since. It is only taken back, or comes back. */
+  sold: { log: true, post: postSold, uses: true },
   repair: { log: true, post: later('repair'), uses: true },
   count: { log: true, post: later('count') },
   scrap: { log: true, post: later('scrap') },
@@ -65,8 +71,8 @@ export const MOVES = {
   sentBack: { log: true, post: later('sentBack') },
   /** A paper by hand, which may be about anything. */
   hand: { log: true, post: later('hand') },
-  /** Made for an order, which bears its cost. */
-  made: { log: true, post: undefined, uses: true },
+  /** Out of production. It comes in without a cost, and then `costMade` tells that. */
+  made: { log: true, post: postIssue, uses: true },
   /** Put together, taken to the line. */
   other: { log: true, post: undefined, uses: true },
   /** Out to be worked on, and back. */
@@ -114,8 +120,6 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   no?: string
   /** The sales order that bears the cost, or whose goods come back. */
   order?: string
-  /** Goods that come back have taken this share of what production had cost for all that the order has delivered. */
-  share?: number
   /** The supplier that delivered the goods, and its name. */
   vid?: string
   vendor?: string
@@ -155,8 +159,6 @@ export interface Booked {
   /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
   priced?: Priced
-  /** How much more the work on customers' goods among them has cost than that on as many of the company's own. */
-  work?: number
   /** The document in whose place these goods have moved, if that isn't the end. */
   place?: number
   /** The id of its own document. */

@@ -10,26 +10,21 @@ import type { Booked, Booker, Movement } from './movement'
 import type { Paper } from '../costs/document-costs'
 import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 
-type Back = Pick<Paper, 'no' | 'at' | 'sku' | 'qty' | 'unit'>
+type Back = Pick<Paper, 'no' | 'sku' | 'qty' | 'unit'>
 
 declare module '../../base/hears' {
   interface Hears {
     /**
      * Goods of these codes have left their stores by the paper `no`. `record` is the order or the work order that they have left
-     * for, and `bearer` the sales order that bears their cost. Without a `date`, that was today. What their orders had paid for them
-     * is added to the `cost` of the `lines`.
+     * for.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: Pick<Movement, 'as' | 'rel' | 'record' | 'date'> & {
-        no: string
-        bearer?: string
-        lines: readonly Booked[]
-      },
+      left: Pick<Movement, 'as' | 'rel' | 'record'> & { no: string; lines: readonly Booked[] },
     ): Promise<unknown>
     /** So much hadn't left by these papers, or a count had missed it only because it had left before. */
-    goodsBack(change: Booker, papers: readonly [Back, ...Back[]], date: string): Promise<unknown>
+    goodsBack(change: Booker, papers: readonly Back[]): Promise<unknown>
     /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
     goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
   }
@@ -38,14 +33,13 @@ declare module '../../base/hears' {
 export async function tellGoodsLeft(
   change: Booker,
   booked: readonly Booked[],
-  { as, no, rel, serves, order, date }: Movement & { no: string },
+  { as, no, rel, serves }: Movement & { no: string },
 ) {
   const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
   if (!left.length) return
   const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
   const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
-  const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
-  const told = { no, as, rel, record: serves?.no, bearer, date, lines: booked }
+  const told = { no, as, rel, record: serves?.no, lines: booked }
   if (skus.size) for (const listener of heard('goodsLeft')) await listener(change, [...skus], told)
 }
 

@@ -9,10 +9,10 @@ import { newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import { type InCompany, nextVersion } from '../../base/lists'
-import { momentOf } from '../../base/twins'
-import { postIssue, postPurchase } from '../../finance/ledger/automatic'
-import { correctCosts } from '../../finance/ledger/later-costs'
-import { postLateCost } from '../../finance/ledger/sale-vouchers'
+import { dayOf, momentOf } from '../../base/twins'
+import { postPurchase } from '../../finance/ledger/automatic'
+import { correctCosts, costMade } from '../../finance/ledger/later-costs'
+import { postRestOf } from '../../finance/ledger/sale-vouchers'
 import { leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
 import { movedBefore } from './counted'
@@ -96,7 +96,10 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   await counted(earlier.before.filter(({ qty }) => qty > 0))
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
-  if (post === postIssue && order) await postLateCost(change, order, date)
+  const { serves, record = serves?.no } = movement
+  if (record && (movement.as === 'issue' || movement.as === 'line'))
+    await costMade(change, record, date ?? dayOf(change))
+  if (order) await postRestOf(change, order, date)
   if (!stays) await tellGoodsLeft(change, booked, { ...movement, no })
   // Nobody has waited for what the demonstration begins with.
   if (!stays && !movement.undoes && movement.as !== 'opening') await tellGoodsIn(change, booked)
@@ -115,7 +118,6 @@ async function logMove(
     as,
     no = '',
     order = '',
-    share = 0,
     serves,
     shipment,
     record = shipment ?? serves?.no ?? '',
@@ -126,7 +128,7 @@ async function logMove(
   if (!row || !moved) return undefined
   const { log }: Move = MOVES[as]
   const isSeen = log && !isBookedByStore(row, moved, booked)
-  const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
+  const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost) }
   const costing = priced === undefined ? { ...NO_COST, reason: as, order_no: order } : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
   const id = place ? await placeAfter(change, place) : newId()
@@ -250,7 +252,7 @@ async function valueOf(
     if (!qty) continue
     const before = place ? await valueThen(change, sku, place, qty) : undefined
     const price = () => priceOf(change, sku)
-    const worth = await revalue(change, sku, { qty, paid: cents, before, price, reason: as })
+    const worth = await revalue(change, sku, { qty, paid: cents, before, price })
     gained += worth.gained
     for (const each of ofGoods.get(sku)!) {
       each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)

@@ -52,6 +52,8 @@ test('goods that were made for one order and leave for an urgent one take their 
   await post('/so/deliver', { order_id: urgent.id })
   keep(first, { 1122: 1500, 6001: -1500 })
   keep(first, { 6401: 600, 5001: -600 })
+  // The ten others lie in the store.
+  keep(first, { 1403: 200, 5001: -200 })
   await books.expectAlike()
 
   // What is left of the usual order leaves in two parts, and what it has lost is made anew.
@@ -63,7 +65,7 @@ test('goods that were made for one order and leave for an urgent one take their 
   await finish(60)
   await post('/so/deliver', { order_id: usual.id })
   keep(second, { 1122: 3500, 6001: -3500 })
-  keep(second, { 6401: 1400, 5001: -1400 })
+  keep(second, { 6401: 1400, 5001: -1200, 1403: -200 })
   const again = await make(usual.id)
   keep(second, { 5001: 600, 1403: -600 })
   await again(30)
@@ -77,7 +79,8 @@ test('goods that were made for one order and leave for an urgent one take their 
     rel: '摔坏',
     by: '',
   })
-  keep(second, { 6401: 200, 5001: -200 })
+  keep(second, { 6602: 200, 5001: -200 })
+  await post('/fin/stock/settle', { rest: '6602' })
   await post('/so/deliver', { order_id: usual.id, close: true })
   keep(second, { 1122: 1000, 6001: -1000 })
   keep(second, { 6401: 400, 5001: -400 })
@@ -105,7 +108,6 @@ test('the first days of a month close the one before: its cost sheet, its wages,
   await post('/so/to-wo', { order_id })
   const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
   await post('/wo/issue', { wo_id })
-  keep(first, { 5001: 800, 1403: -800 })
   await post('/wo/finish', { wo_id, good_qty: 40, bad_qty: 0 })
   const found = async (name: string) =>
     (await get('/fin/health')).items.find((item: { name: string }) => item.name === name)

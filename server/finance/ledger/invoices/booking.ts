@@ -15,6 +15,7 @@ import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
 import { firstMonth, isClosed } from '../balances'
+import { costOrders } from '../later-costs'
 import { factsFor } from './facts'
 import { paymentsTo, proposalsFor } from './proposals'
 import { chosen, openInvoices, putInvoice } from './invoices'
@@ -84,6 +85,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const head = { source: 'expense', attach: now.length, names: { invoice: id }, seen: true } as const
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const { id: expense_id, vno } = await postVoucher(change, { ...head, summary, lines })
+      await costOrders(change, lines)
       for (const { invoice, isOwed: owed, purpose } of now) {
         await putInvoice(change, { ...invoice, expense_id, owed, later: undefined })
         // So much of these entries has its invoice now.

@@ -509,3 +509,35 @@ test('what others have done with own steel is a part of its cost, or of the orde
   for (const no of orders) costs.push((await get(`/cost/wo/detail?wo_no=${no}`)).cost.mat_cost)
   expect(costs).toEqual([66.67, 133.33])
 })
+
+test('a plater’s bill for the month is for all that came back from them, also where its order has ended', async () => {
+  const { sku, steel, enter, offer, book, ends, post, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  async function plate(qty: number, rel: string) {
+    const paper = { sku, wh: 'WH-02', loc: '', rel, by: '', qty }
+    await post('/wms/doc/book', { ...paper, kind: '出库', order: OUTSIDE })
+    const [{ no }] = await get(`/wms/sent?sku=${sku}`)
+    await post('/wms/doc/book', { ...paper, kind: '入库', order: no })
+  }
+  await plate(30, '宏光电镀')
+  await plate(50, '宏光电镀')
+  await plate(20, '永发')
+  const party = await books.customer('北岸机械')
+  const items = [{ product_code: sku, product_name: '钢板', unit: '公斤', qty: 50, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 50, qty: '50 公斤', amount: 1000, carrier: '' }
+  await post('/sales/shipment/save', { party, order, ...goods, st: '已发货' })
+  await post('/so/deliver', { order_id })
+  expect(await ends()).toMatchObject({ 1403: 500, 6401: 500 })
+  const id = await enter(226, '加工费', '佛山市宏光电镀有限公司')
+  const { purposes, chosen } = await offer()
+  expect(purposes.find(({ key }) => key === chosen)!.text).toContain('钢板 等 2 批 的加工（宏光电镀）')
+  await book(id)
+  expect(await ends()).toMatchObject({ 1403: 600, 6401: 600 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 600, gap: 0 })
+  // The next bill is for others.
+  await enter(113, '加工费', '佛山市宏光电镀有限公司')
+  expect((await offer()).purposes.map(({ text }) => text)).not.toContainEqual(expect.stringContaining('宏光'))
+})

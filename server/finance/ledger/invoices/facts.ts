@@ -70,6 +70,8 @@ export interface Seller {
    * the seller.
    */
   offered: readonly OpenItem[]
+  /** The work on goods that have come back. It is likely for those that had gone to them. */
+  works: readonly Purpose[]
   /** The categories of earlier invoices that were expenses. */
   expenses: readonly string[]
   /** Goods that were ordered from them are still to come. */
@@ -87,8 +89,8 @@ export interface Purpose extends Choice {
   isLikely?: boolean
   /** Nothing else costs just that. */
   isSure?: boolean
-  /** Goods that came back from somebody who has worked on them, and cost so much more. */
-  worked?: { doc: number; sku: string }
+  /** The papers by which goods came back from whoever has worked on them. They cost so much more. */
+  worked?: readonly Pick<Delivery, 'id' | 'sku' | 'qty'>[]
   /** It isn't booked yet. */
   waits?: true
   /** A claim or 采购付款 has paid it. */
@@ -133,24 +135,20 @@ export async function factsFor(
     paidBy,
     /** By the category that names them. */
     items,
-    /** For whom others may have worked: an open order, or own goods that have come back lately. */
-    works: await workedOn(reading),
+    /** Others may have worked for an open order. */
+    orders: (await ORDERS.open(reading)).map(({ id, cus }): Purpose => {
+      const text = `${id} ${cus} 的外协加工`
+      return { key: `order ${id}`, text, items: [], bookedOn: { code: IN_WORK, memo: id } }
+    }),
   }
 }
 
-async function workedOn(reading: InCompany): Promise<Purpose[]> {
-  const { sql, session } = reading
-  const orders = (await ORDERS.open(reading)).map(({ id, cus }) => {
-    const text = `${id} ${cus} 的外协加工`
-    return { key: `order ${id}`, text, items: [], bookedOn: { code: IN_WORK, memo: id } }
-  })
-  const goods = await sql<Pick<Delivery, 'id' | 'sku' | 'mat' | 'at'>>`select id, sku, mat, at from stock_docs
-    where company = ${session.company} and kind = '入库' and qty > 0 and (reason = 'hand' or undo like 'outside %') and at >= ${dayText(-62)} order by at desc, id desc limit 20`
-  const back = goods.map(({ id: doc, sku, mat, at }) => {
-    const text = `${shortDay(at.slice(0, 10))} 入库的 ${mat} 的加工`
-    return { key: `worked ${doc}`, text, items: [], bookedOn: { code: MATERIAL }, worked: { doc, sku } }
-  })
-  return [...orders, ...back]
+/** What has come back lately from whoever has worked on it, by the words with which it had gone there. No invoice is for that yet. */
+async function workedOn({ sql, session: { company } }: InCompany) {
+  const goods = await sql<Delivery & { served: string }>`select * from stock_docs
+    where company = ${company} and kind = '入库' and qty > 0 and undo like 'outside %' and at >= ${dayText(-62)}
+      and id not in (select doc from stock_invoiced where company = ${company}) order by id`
+  return groupBy(goods, ({ rel, served }) => rel.replace(served, '').trim())
 }
 
 /** Several payment orders may pay by one invoice. */
@@ -187,6 +185,7 @@ async function sellersOf(
   const atHub = new Set((await SUPPLIERS.all(reading)).map(({ id }) => id))
   const paid = new Set((await receiptsPaid(reading)).flat())
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
+  const worked = await workedOn(reading)
   const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
@@ -198,8 +197,18 @@ async function sellersOf(
       const whose = supplier ? '' : `（${whoIs('', delivery.vid)?.name ?? '没有写明供应商'}）`
       return { ...itemOf(delivery, atHub.has(delivery.vid), whose), hasInvoice: paid.has(delivery.undo) }
     })
-    const isNamed = ({ text, bookedOn }: OpenItem) =>
-      bookedOn && seller && (text.includes(name) || whoIs(text)?.name === name)
+    const isThey = (text: string) =>
+      Boolean(seller) &&
+      (text.includes(name) || seller.includes(foldedName(text)) || whoIs(text)?.name === name)
+    const works = [...worked].flatMap(([by, all]): Purpose[] => {
+      const goods = all.filter(({ at }) => sent.some(({ idate }) => at.slice(0, 10) <= (idate || at)))
+      const [first] = goods
+      if (!first) return []
+      const more = goods.length > 1 ? ` 等 ${goods.length} 批` : ''
+      const text = `${shortDay(first.at.slice(0, 10))} 入库的 ${first.mat}${more} 的加工（${by}）`
+      const purpose = { key: `worked ${first.id}`, text, items: [], bookedOn: { code: MATERIAL } }
+      return [{ ...purpose, worked: goods, isLikely: isThey(by) }]
+    })
     const earlier = supplier || !seller ? [] : (before.get(seller) ?? [])
     sellers.set(seller, {
       name,
@@ -207,7 +216,11 @@ async function sellersOf(
       owed: -(owed.get(foldedName(name))?.end ?? 0),
       ahead: ahead.get(foldedName(name))?.end ?? 0,
       open: supplier ? open : [],
-      offered: [...open.filter(({ day }) => day.slice(0, 7) <= month), ...entries.filter(isNamed)],
+      offered: [
+        ...open.filter(({ day }) => day.slice(0, 7) <= month),
+        ...entries.filter(({ text, bookedOn }) => bookedOn && isThey(text)),
+      ],
+      works,
       expenses: earlier.flatMap(({ expense_id, category }) => (expense_id ? category : [])),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: daysOfTerm(vendors.find(isSeller)?.term || '现款'),

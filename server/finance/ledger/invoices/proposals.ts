@@ -77,7 +77,7 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked: string[]): Purpose[] {
   const { category, payment, claim = payment, idate } = invoice
   const total = toCents(invoice.total)
-  const { open, offered, expenses, awaits } = facts.sellers.get(foldedName(invoice.seller))!
+  const { open, offered, works: worked, expenses, awaits } = facts.sellers.get(foldedName(invoice.seller))!
   const paidBy = facts.paidBy.get(claim)
   const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
@@ -114,11 +114,16 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
-  const works = code === OVERHEAD ? facts.works : []
+  const works = code === OVERHEAD ? [...worked, ...facts.orders] : []
+  const isWork = works.some(({ isLikely }) => isLikely)
   return [
     ...whole,
     ...entered,
-    { ...expense, isLikely: isExpense, isSure: !(mayBeGoods || entered.length || works.length || awaits) },
+    {
+      ...expense,
+      isLikely: isExpense && !isWork,
+      isSure: !(mayBeGoods || entered.length || works.length || awaits),
+    },
     ...works,
     ...goods.slice(1),
     ...(awaits ? [AWAITED] : []),

@@ -7,7 +7,6 @@ import {
   type ChainOrdersApi,
   Delivery,
   type Fitting,
-  type OrderLine,
 } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, partOfLine } from '../../../../api/sales/orders/goods'
 import {
@@ -24,16 +23,16 @@ import { monthly, nextCount } from '../../../base/numbers'
 import { countOn, dayOf } from '../../../base/twins'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
-import { postCostOf } from '../../../finance/ledger/sale-vouchers'
+import { costMade } from '../../../finance/ledger/later-costs'
+import { postCostOfBilled, postRestOf } from '../../../finance/ledger/sale-vouchers'
 import { ended, questionBefore } from '../../../org/endings'
 import { openOrders } from '../../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../../production/orders/team'
 import { bookStock } from '../../../warehouse/stock/stock'
 import { CUSTOMERS } from '../../customers/parties'
-import { addShipment, asMade, dropShipments, orderToSend } from './goods'
+import { addShipment, dropShipments, orderToSend } from './goods'
 import { ownGoods, partFor } from './goods-for'
 import { endStages, raiseReceivable } from '../receivables/bills'
-import { shareOfBill } from './cost-share'
 import { awaitGoods } from '../receivables/invoices'
 import { useRest } from '../receivables/receipts'
 import { endReplacing } from '../replacing'
@@ -101,8 +100,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (isLast) await closeWork(change, order, isWhole)
-      const receivable = amount ? await bill(change, order, items, { cus, amount, isLast }) : 0
-      if (!amount && isLast) await postCostOf(change, order_no)
+      const receivable = amount ? await bill(change, order, { cus, amount }) : 0
+      await postCostOfBilled(change, order_no)
       for (const shipment of unbilled) await SHIPMENTS.put(change, { ...shipment, bill: receivable })
 
       // Of an order that ends early, the rest isn't sold.
@@ -117,6 +116,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         status: isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status,
       }
       await storeOrder(change, after)
+      await postRestOf(change, order_no)
       await awaitGoods(change, after, dayOf(change))
       if (isLast) await useRest(change, after, isShort)
       // Whoever was told that the goods can leave has nothing more to send.
@@ -135,18 +135,14 @@ function madeAgain(before: ChainOrder, now: ChainOrder) {
   return more.some(Boolean) ? inUnitsOf(now, more) : undefined
 }
 
-/** Bills what has left of the order's lines. The last bill takes all that its production has cost. */
+/** Bills what has left of the order's lines. */
 async function bill(
   change: Acting,
-  order: ChainOrder,
-  items: readonly OrderLine[],
-  { cus, amount, isLast }: { cus: string; amount: number; isLast: boolean },
+  { order_no, party }: ChainOrder,
+  { cus, amount }: { cus: string; amount: number },
 ) {
-  const { order_no, party, billed = 0 } = order
-  const rest = sum(items, (line) => line.amount) - billed
-  const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
   const sale = { party, customer: cus, order_no, bill_date: dayOf(change) }
-  const { id, amount: cents, due_date } = await raiseReceivable(change, sale, { amount, share })
+  const { id, amount: cents, due_date } = await raiseReceivable(change, sale, amount)
   const owed = `${cus} ${order_no} ${roundedYuan(toYuan(cents))}，${due_date} 到期`
   if (cents) await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
   return id
@@ -199,10 +195,11 @@ async function sendGoods(
   const rows = groupBy(goods, ({ sku, wh }) => `${sku} ${wh}`)
   const lines = [...rows.values()].map((same) => {
     const { sku, wh, unit } = same[0]!
-    return asMade({ sku, wh, unit, qty: -sum(same, ({ qty }) => qty) })
+    return { sku, wh, unit, qty: -sum(same, ({ qty }) => qty) }
   })
   const { replaced } = await bookStock(change, lines, {
     as: 'sale',
+    order: order_no,
     no: paper,
     undo: `delivery ${order_no}`,
     rel: `销售发货 ${order_no} · ${cus}`,
@@ -243,6 +240,7 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
     const { wo_no, product_name } = work
     await ended(change, 'workOrder', wo_no, stopped(wo_no, product_name, order_no))
     await CHAIN_WORK.put(change, { ...work, status: WO.closed })
+    await costMade(change, wo_no, dayOf(change))
   }
 }
 

@@ -5,7 +5,7 @@ import type { Acting, InCompany } from '../../../base/lists'
 import { dayOf, FOUND } from '../../../base/twins'
 import { countFollows } from '../../../warehouse/documents/counts'
 import { movedBefore, STOCK_COUNTS } from '../../../warehouse/stock/counted'
-import type { Booker, StockLine } from '../../../warehouse/stock/stock'
+import type { Booker } from '../../../warehouse/stock/stock'
 import { SHIPMENTS } from '../records'
 import { goodsOf, orderOf } from './store'
 
@@ -52,6 +52,3 @@ export async function orderToSend(change: Acting, id: number, goods: readonly nu
   const place = await findMissed(change, order, sent)
   return { stored: place ? await orderOf(change, id) : order, place }
 }
-
-/** Others of their kind may be worth something: those that were bought, or came back from a customer. */
-export const asMade = (line: StockLine) => ({ ...line, paid: 0 })

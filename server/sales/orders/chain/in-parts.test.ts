@@ -427,7 +427,7 @@ test('an order in three parts at every step agrees with a page that is kept by h
   expect((await get('/prod/wo/margins')).rows).toMatchObject([{ order, revenue: 4000, material: 800 }])
   keep(month, { 1002: 10_000, 4001: -10_000 })
   keep(month, { 1403: 1000, 2202: -1000 })
-  keep(month, { 1403: -900, 6401: 900 })
+  keep(month, { 1403: -800, 6401: 800 })
   keep(month, { 1002: 1500, 1001: 2500, 6001: -4000 })
   await books.expectAlike()
 })

@@ -1,31 +1,19 @@
 /** An order whose goods have left for something else, or have burnt, is to be made again. What is out to be worked on is still its own. */
-import { round, sum, toCents, toYuan } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
-import { dayText } from '../../../../api/times'
 import type { Hears } from '../../../base/hears'
 import type { InCompany } from '../../../base/lists'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
-import { heldInWork, postCostOfLost } from '../../../finance/ledger/sale-vouchers'
-import { workOn } from '../../../production/orders/own-goods'
-import { addMade } from '../../../warehouse/costs/values'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
 import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './store'
-import { costOfGoods, workOnGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, whoSells } from '../records'
 
-type Lost = NonNullable<OrderLine['lostBy']>[number]
-
-/** Whoever buys or uses them bears their cost. What has burnt stays a cost of the order that had made it. */
-export const missGoods: Hears['goodsLeft'] = async (
-  change,
-  skus,
-  { no, as, rel, record, bearer, date, lines },
-) => {
+/** Whoever buys or uses them bears their cost. */
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, as, rel, record, lines }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -54,19 +42,8 @@ export const missGoods: Hears['goodsLeft'] = async (
       const wanted = await inStockUnit(change, goods, (await stockRowOf(change, sku))!)
       left.set(sku, rest(there, wanted))
       const qty = round(all * Math.min(1, there / wanted), 6)
-      const lost: Lost = { no, at: dayText(), rel: as === 'hand' ? rel : undefined, qty, cents: 0 }
-      if (as === 'sale' || as === 'issue') {
-        const only = order.items.map((_, at) => (at === item ? qty : 0))
-        const cost = toCents(await costOfGoods(change, before, only))
-        lost.bearer = bearer
-        lost.cents = Math.max(0, Math.min(cost, await heldInWork(change, order_no)))
-        lost.voucher = await postCostOfLost(change, order_no, lost.cents, { to: bearer, date })
-        lost.work = await workOnGoods(change, before, item, qty)
-        const gone = lines.find(({ row, moved }) => row?.sku === sku && moved < 0)!
-        gone.cost = sum([gone.cost ?? 0, toYuan(lost.cents)])
-        const usual = await workOn(change, goodsOf(before, item, qty))
-        gone.work = sum([gone.work ?? 0, lost.work, -usual])
-      }
+      const given = as === 'sale' || as === 'issue' || undefined
+      const lost = { no, qty, given }
       const lost_qty = round((line.lost_qty ?? 0) + qty, 6)
       items[item] = { ...line, lost_qty, lostBy: [...(line.lostBy ?? []), lost] }
     }
@@ -82,8 +59,8 @@ export const missGoods: Hears['goodsLeft'] = async (
   }
 }
 
-/** Of the goods that have left by this paper, so many, or all, are their orders' again: it was a mistake. What another one has paid comes back with all. */
-export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
+/** Of the goods that have left by this paper, so many, or all, are their orders' again: it was a mistake. */
+export const findGoods: Hears['goodsBack'] = async (change, papers) => {
   for (const { no, sku, ...goods } of papers) {
     const row = (await stockRowOf(change, sku))!
     let left = await inStockUnit(change, goods, row)
@@ -93,10 +70,8 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
       const whole = await inStockUnit(change, goodsOf(order, item, lost.qty), row)
       const back = Math.min(left, whole)
       left = rest(left, back)
-      if (lost.rel) await addMade(change, sku, back)
       const qty = round((lost.qty * back) / whole, 6)
       const still = rest(lost.qty, qty)
-      if (!still) await postCostOfLost(change, order.order_no, -lost.cents, { to: lost.bearer, date })
       const line = order.items[item]!
       const at = line.lostBy!.findIndex((each) => each.no === no)
       const lostBy = line.lostBy!.toSpliced(at, 1, ...(still ? [{ ...lost, qty: still }] : []))

@@ -84,6 +84,8 @@ test.each(['the chain', 'production'])(
     expect(await deliver([7])).toBe(7000)
     keep(next, { 1122: 7000, 6001: -7000 })
     keep(next, { 6401: 1400, 5001: -1400 })
+    // The others lie in the store.
+    keep(next, { 1403: 1000, 5001: -1000 })
     // The other five haven't left, and what was paid for them is for what has.
     await deliver()
     await pay(8000)
@@ -102,6 +104,7 @@ test.each(['the chain', 'production'])(
       now: { amount: 8000, difference: 'returned' },
     })
     keep(next, { 2203: -2000, 6001: 2000 })
+    keep(next, { 1403: 400, 6401: -400 })
 
     await draw(80)
     keep(next, { 5001: 1600, 1403: -1600 })
@@ -111,10 +114,9 @@ test.each(['the chain', 'production'])(
     expect(await deliver()).toBe(13_000)
     await pay(11_000)
     keep(next, { 2203: 2000, 1002: 11_000, 6001: -13_000 })
-    keep(next, { 6401: 2300, 5001: -2300 })
-    await books.expectAlike()
-    await post('/fin/stock/settle')
-    keep(next, { 1403: 400, 6401: -400 })
+    keep(next, { 6401: 2300, 5001: -1300, 1403: -1000 })
+    // The sheets that came back make all 30 a little cheaper, also those two.
+    keep(next, { 1403: -20, 6401: 20 })
     await books.expectAlike()
     expect(await get('/sales/turnovers')).toMatchObject([{ ordered: 28_000, back: 28_000, owed: { due: 0 } }])
     expect((await get('/pur/accounts'))[0]).toMatchObject({ payable: 0 })

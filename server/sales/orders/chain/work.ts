@@ -22,10 +22,11 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { dayOf } from '../../../base/twins'
+import { costMade } from '../../../finance/ledger/later-costs'
 import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { asOwn } from '../../../production/orders/chained'
-import { costOfNext, withStored } from '../../../production/orders/own-goods'
+import { withWork } from '../../../production/orders/made-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
 import { addedTo, keepCosts } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
@@ -119,9 +120,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const goods = goodsMadeBy(order, work, qty)
       const left = rest(leftOf(work), bad_qty)
-      const isOwn = order.own || work.part
-      const cost = isOwn ? await costOfNext(change, asOwn(work), qty, left) : undefined
-      const batch_no = qty ? await storeGoods(change, work, goods, wh, cost) : undefined
+      const batch_no = qty ? await storeGoods(change, work, goods, wh) : undefined
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty, hours }
       const line = order.items[work.item]!
@@ -137,8 +136,9 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const taken = addedTo(work.hours, FINISHED, hours)
       const status = after(WO_STATES, work.status, rest(left, qty) ? 'begins' : 'ends')
       const now = { ...work, done_qty, reports: [...work.reports, report], hours: taken, status }
-      const stored = qty ? await withStored(change, asOwn(now), goods, cost) : work.stored
+      const stored = qty ? await withWork(change, asOwn(now), goods) : work.stored
       await CHAIN_WORK.put(change, { ...now, stored })
+      await costMade(change, work.wo_no, report.wd)
       const produced_qty = round(line.produced_qty + qty, 6)
       if (!work.part) await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
@@ -196,7 +196,7 @@ const FINISHED = '完工入库'
 
 export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const [id, place] = record.split('/').map(Number)
-  const [{ left, cost: all }] = papers
+  const [{ left }] = papers
   const work = await workOf(change, id!)
   const report = work.reports[place!] ?? refuse('没有这次完工')
   const { order_id, order_no, wo_no: no, item, reports, done_qty, status } = work
@@ -209,11 +209,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const produced_qty = rest(line.produced_qty, good_qty)
   if (!work.part) await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
   const serves = { kind: 'work', no } as const
-  await moveBack(
-    change,
-    papers,
-    work.stored ? { as: 'issue', order: order_no, serves } : { as: 'made', serves },
-  )
+  await moveBack(change, papers, { as: 'made', order: order_no, serves })
   const goods = goodsMadeBy(order, work, good_qty)
   const { sku, qty, unit } = goods
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
@@ -239,10 +235,10 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
       bad_qty: right && report.bad_qty,
     }),
   }
-  const cost = -round(all * (1 - standing(papers)))
   if (leftOf(now)) now.status = after(WO_STATES, status, 'reopens')
-  const stored = work.stored && (await withStored(change, asOwn(now), { ...goods, qty: -qty }, cost))
+  const stored = await withWork(change, asOwn(now), { ...goods, qty: -qty })
   await CHAIN_WORK.put(change, { ...now, stored })
+  await costMade(change, no, report.wd)
   const [how, what] = left ? ['已更正', `实际 ${left}`] : ['已撤回', qty]
   const text = `${no} ${work.product_name} ${what} ${unit}${left ? '' : '，请按实际数量重新完工'}`
   await notifyThoseWho(change, PLANNING, `↩ 完工登记有误，${how}`, text, '生产', no)
@@ -254,13 +250,13 @@ async function storeGoods(
   { id, wo_no, order_no, reports }: ChainWorkOrder,
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
-  cost?: number,
 ) {
   const fresh = { name, cat: '成品', unit: looseUnit(unit) }
-  const line = { sku, wh, qty, unit, fresh, paid: cost ?? 0 }
+  const line = { sku, wh, qty, unit, fresh, paid: 0 }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
-    ...(cost === undefined ? { as: 'made' } : { as: 'issue', order: order_no }),
+    as: 'made',
+    order: order_no,
     serves: { kind: 'work', no: wo_no, rest: true },
     loc: '—',
     rel: `完工入库 ${wo_no}`,

@@ -147,8 +147,8 @@ test.each(['chain', 'production'])(
       expect(await make(boards.order_no, 100, '片')).toMatchObject({ sku: board })
       await make(sets.order_no, 60, '台')
     }
-    // 60 boards have left for the sets, which lie without a cost until they are sold.
-    expect(await state()).toEqual([3, 100, 84])
+    // 60 boards have left for the sets, which lie there, too.
+    expect(await state()).toEqual([3, 100, 84 + 126])
     expect((await get('/fin/stock/gap')).gap).toBe(0)
     const { rows } = await get('/prod/wo/margins')
     expect(rows).toMatchObject([
@@ -225,9 +225,9 @@ test('a price that is corrected later reaches the boards that are stored, and wh
     return [worth, gap, rows.find(({ prod }: { prod: string }) => prod === 'TV').material]
   }
   const before = await state()
-  // A chip has cost ¥5, not ¥2: 40 boards are still there, and 60 are in the sets.
+  // A chip has cost ¥5, not ¥2: 40 boards are still there, and 60 are in the sets beside them.
   await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 5 } })
-  expect(await state()).toEqual([before[0] + 120, before[1], before[2] + 180])
+  expect(await state()).toEqual([before[0] + 300, before[1], before[2] + 180])
 })
 
 test('boards that a customer has ordered lie beside the own ones without making these cheaper', async () => {
@@ -254,7 +254,7 @@ test('boards that a customer has ordered lie beside the own ones without making 
       (await get('/fin/stock/gap')).worth,
     ]
   }
-  expect(await costs()).toEqual([84, 42, 0])
+  expect(await costs()).toEqual([84, 42, 126])
   for (const { id } of orders) await post('/so/deliver', { order_id: id })
   expect(await costs()).toEqual([84, 42, 0])
   await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 5 } })

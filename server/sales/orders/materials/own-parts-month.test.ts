@@ -276,7 +276,7 @@ test.each([5, 8])(
       const borne = sum(rows, ({ material, operations }) => material + operations)
       const [stored] = await inside(
         ({ sql }) => sql<Record<'cents' | 'work', number>>`
-          select sum(cents) as cents, sum(work * (qty - made)) as work from stock_values where company = ${company}`,
+          select sum(cents) as cents, sum(work * qty) as work from stock_values where company = ${company}`,
       )
       const bought = sum(await inside((change) => PURCHASES.all(change)), (line) => line.got * line.price!)
       expect(borne + stored!.cents / 100 + stored!.work, log.join('\n')).toBeCloseTo(bought + worked, 0)

@@ -10,7 +10,7 @@ import { foldedName } from '../../../../api/names'
 import { refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
-import { postSale, postTurnover } from '../../../finance/ledger/sale-vouchers'
+import { postTurnover } from '../../../finance/ledger/sale-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
@@ -24,22 +24,21 @@ import { billedOn, payBills } from './settling'
 
 /**
  * Bills a delivery: what was typed for its order is due as it stands, and only the rest becomes a bill. Its sale bears the id of
- * that bill, whatever is left of it. The books have it on the day of the bill, too, unless another `date` is given. `share` is
- * the part of the order's material in production that leaves with the goods.
+ * that bill, whatever is left of it. The books have it on the day of the bill, too, unless another `date` is given.
  */
 export async function raiseReceivable(
   change: InCompany,
   sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'bill_date'> & Partial<Pick<Bill, 'due_date'>>,
-  { amount, share }: Record<'amount' | 'share', number>,
+  amount: number,
   date = sale.bill_date,
 ) {
   const bill = await unpaidBill(change, { ...sale, amount: toCents(amount) })
   await askWhetherTyped(change, bill)
   await changeBill(change, undefined, bill)
-  const { id, order_no: order, customer } = bill
-  const summary = `销售发货 ${order} ${customer}`
+  const { id, order_no, customer } = bill
+  const summary = `销售发货 ${order_no} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
-  await postSale(change, { key: saleKey(id), date, amount, order, share, summary, ...own })
+  await postTurnover(change, { key: saleKey(id), date, amount, summary, ...own })
   return payInStages(change, bill)
 }
 

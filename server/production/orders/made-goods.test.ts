@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { DataOf } from '../../../../api/contract'
-import { thisMonth } from '../../../../api/times'
-import { shareTestApp } from '../../../testing/app'
-import { openPlant, WORKER } from '../../../testing/plant'
+import type { DataOf } from '../../../api/contract'
+import { thisMonth } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openPlant, WORKER } from '../../testing/plant'
 
 const app = await shareTestApp()
 let companies = 9600
@@ -131,5 +131,5 @@ test('equal deliveries cost the same, though more was made than ordered', async 
   await report(100)
   await receive(120)
   for (const _ of [1, 2]) await deliver(50)
-  expect(await sold()).toEqual([480, 480])
+  expect(await sold()).toEqual([400, 400])
 })
