@@ -91,9 +91,8 @@ function view({ name, isPlatform }: Company) {
           </nav>`
     }
     ${
-      screen
-        ? keyed(screen, html`<iframe src="${APPLICATION}?fn=${screen}&embed=1" title=${title!}></iframe>`)
-        : nothing
+      screen &&
+      keyed(screen, html`<iframe src="${APPLICATION}?fn=${screen}&embed=1" title=${title!}></iframe>`)
     }
   </div>`
 }

@@ -1,5 +1,4 @@
 /** Orders taken at the counters of several stores, the stores themselves, and how each of them does. */
-import { nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
@@ -10,7 +9,7 @@ import { chips, tabs } from '../kit/choices'
 import type { Colour } from '../kit/colours'
 import { barRow, columns, kpi, kpis, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
-import { ifMay, may } from '../shell/session/user'
+import { may } from '../shell/session/user'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
@@ -101,8 +100,8 @@ function ordersTab(orders: BranchOrder[], draw: () => void) {
     { beside: button('取消', toggleForm) },
   )
   return [
-    entering ? card('新接单', entering) : nothing,
-    ifMay('store.edit', adding(newOrder ? '收起表单' : '+ 新接单', toggleForm)),
+    entering && card('新接单', entering),
+    may('store.edit') && adding(newOrder ? '收起表单' : '+ 新接单', toggleForm),
     chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), redraw())),
     rows(orders, orderRow, may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单'),
     ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
@@ -160,7 +159,7 @@ function storesTab(list: Branch[]) {
       ],
     })
   return [
-    ifMay('store.edit', adding('+ 新增门店', editStore)),
+    may('store.edit') && adding('+ 新增门店', editStore),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }

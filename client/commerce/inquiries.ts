@@ -1,10 +1,9 @@
 /** The link to the company's public inquiry page, and what customers have asked for there. */
-import { html } from 'lit-html'
 import type { Inquiry } from '../../api/commerce/inquiries'
 import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { backendAddress } from '../kit/backend'
-import { button, empty, dotted } from '../kit/page'
+import { html, button, empty, dotted } from '../kit/page'
 import type { Colour } from '../kit/colours'
 import { kpi, kpisInLine, row, rows } from '../kit/records'
 import { myCompany, may } from '../shell/session/user'

@@ -1,7 +1,6 @@
 /** What the merchant's screens have in common. */
-import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { button, type View, toast } from '../kit/page'
+import { html, button, type View, toast } from '../kit/page'
 import type { Colour } from '../kit/colours'
 import { ask, say, sheet } from '../kit/dialogs'
 import { tag } from '../kit/records'

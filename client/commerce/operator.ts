@@ -1,11 +1,10 @@
 /** The platform operator's back office: its merchants, what was paid online, and its commission. */
-import { html } from 'lit-html'
 import type { Merchant, OperatorOverview, PaidOrder } from '../../api/commerce/operator'
 import { round } from '../../api/money'
 import { tabs } from '../kit/choices'
 import { kpi, kpis, tag, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
-import { callout, card, facts, dotted } from '../kit/page'
+import { html, callout, card, facts, dotted } from '../kit/page'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
 

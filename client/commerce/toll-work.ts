@@ -1,15 +1,15 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { foldedName } from '../../api/names'
 import { dayText } from '../../api/times'
-import { adding, button, ways, card, dotted, callout } from '../kit/page'
+import { html, adding, button, ways, card, dotted, callout } from '../kit/page'
 import type { Colour } from '../kit/colours'
 import { kpi, kpisInLine, tag, row, rows } from '../kit/records'
 import { SAMPLE_MATERIAL } from '../shell/words/industry-words'
-import { ifMay, may } from '../shell/session/user'
+import { may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
 import { saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
@@ -38,7 +38,7 @@ export function vOEM() {
     load: () => together(apiGet('/oem/stats'), apiGet(`/oem/orders?limit=${shown.newest}`)),
     content: ([stats, orders]) => [
       figures(stats),
-      ifMay('oem.edit', adding('+ 新来料登记', addOrder)),
+      may('oem.edit') && adding('+ 新来料登记', addOrder),
       ways(button('刷新', redraw)),
       card(
         '加工单',
@@ -63,7 +63,7 @@ function figures({ total: { n, fee, lossRate }, stock }: TollStats) {
       kpi('加工费', `¥${fee}`),
       kpi('损耗率', `${lossRate}%`, '', '', lossRate > USUAL_LOSS ? 'dn' : ''),
     ),
-    stock.length ? card('客户料库存', held) : nothing,
+    stock.length > 0 && card('客户料库存', held),
   ]
 }
 
@@ -165,9 +165,7 @@ function noteProgress(order: TollOrder) {
       }),
     {
       live: (draft) =>
-        done && !unbilled && (draft.out_qty ?? 0) > out_qty
-          ? callout('结算后又做完一批的，请选「已完成」')
-          : nothing,
+        done && !unbilled && (draft.out_qty ?? 0) > out_qty && callout('结算后又做完一批的，请选「已完成」'),
     },
   )
 }

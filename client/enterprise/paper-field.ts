@@ -1,5 +1,5 @@
-import { html, nothing } from 'lit-html'
-import { button, buttons, type View } from '../kit/page'
+import { nothing } from 'lit-html'
+import { html, button, buttons, type View } from '../kit/page'
 import { field } from '../kit/form'
 import { choosePicture, type Scaling } from '../kit/pictures'
 import './enterprise.css'
@@ -26,7 +26,7 @@ export function paperField(
       html`<div class="stacked paper-field">
         ${picture ? html`<img src=${picture} alt=${label} />` : none}
         ${buttons(
-          picture ? button('重选', () => change('')) : nothing,
+          picture && button('重选', () => change('')),
           button(upload, async () => change((await choosePicture(scaling)) ?? picture)),
         )}
       </div>`,

@@ -1,11 +1,10 @@
 /** What the screens about devices, patrols and quality share. */
 import './equipment.css'
-import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { sum } from '../../api/money'
 import { type Amount, together } from '../../api/warehouse/units'
 import { field } from '../kit/form'
-import { empty, type View } from '../kit/page'
+import { html, empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/session/user'

@@ -2,12 +2,12 @@
 import { apiPost } from '../shell/requests/rest'
 import { saved } from '../shell/requests/service'
 import { type Status, stateOf } from '../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { Cell } from '../../api/csv'
 import { FIELD_PUNCH_STATES, type FieldPunchState } from '../../api/hr/states'
 import { contractOf, contractState, inScope, type Scope } from '../../api/org/employee-rules'
-import { decision, callout, type View } from '../kit/page'
+import { html, decision, callout, type View } from '../kit/page'
 import { tag } from '../kit/records'
 import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
@@ -66,8 +66,7 @@ export function contractTag(employee: Employee) {
 export const waitingAmong = (requests: readonly { st: Status }[]) =>
   requests.filter(({ st }) => stateOf(st).waits).length
 
-export const waitingTag = (count: number, words = '单待审批') =>
-  count ? tag(`${count} ${words}`, 'amber') : nothing
+export const waitingTag = (count: number, words = '单待审批') => !!count && tag(`${count} ${words}`, 'amber')
 
 /**
  * "通过" and "驳回" under a request that waits, and how the decision is told. Whom the flow asks about their own does it in the approval

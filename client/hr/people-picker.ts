@@ -1,7 +1,6 @@
 /** Choosing employees from the address book. It holds up with thousands of them. */
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
-import { actionBar, button, buttons, note, stack } from '../kit/page'
+import { html, actionBar, button, buttons, note, stack } from '../kit/page'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
@@ -38,7 +37,7 @@ export function peopleField(label: string, value: string[], { isMany = () => tru
         chosen.length
           ? html`<div class="chips wrap">${employeesOf(chosen.slice(0, NAMED)).map(chip)}</div>`
           : note('未选择员工，点下方按钮从通讯录选择'),
-        chosen.length > NAMED ? note(`等 ${chosen.length} 人`) : nothing,
+        chosen.length > NAMED && note(`等 ${chosen.length} 人`),
         buttons(button('👥 从通讯录选择', () => vPickEmp(chosen, isMany(), change), 'small')),
       )
     },

@@ -1,5 +1,5 @@
 /** The positions that attendance keeps as evidence. */
-import { html, nothing } from 'lit-html'
+import { html } from '../kit/page'
 import type { Position } from '../../api/hr/assessments'
 import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
 import { timeText } from '../../api/times'
@@ -34,7 +34,5 @@ export async function takePosition(): Promise<Position | undefined> {
 export function onMap(text: string) {
   const coord = text.replace(/\s/g, '')
   const address = isCoord(coord) && mapLink(coord, '打卡位置')
-  return address
-    ? html` · <a class="link" href=${address} target="_blank" rel="noopener">地图查看</a>`
-    : nothing
+  return address && html` · <a class="link" href=${address} target="_blank" rel="noopener">地图查看</a>`
 }

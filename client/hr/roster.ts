@@ -1,9 +1,8 @@
 /** The shift roster, and the user's own shifts. */
-import { html, nothing } from 'lit-html'
 import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
-import { adding, button, card, panel, empty, note } from '../kit/page'
+import { html, adding, button, card, panel, empty, note } from '../kit/page'
 import { today } from '../kit/dates'
 import { ask } from '../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../kit/records'
@@ -66,7 +65,7 @@ export async function vRosterHome() {
         sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
       },
       section('', choice.fields()),
-      plans ? adding('＋ 排班', vRosterNew) : nothing,
+      plans && adding('＋ 排班', vRosterNew),
       card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
     )
   }
@@ -122,7 +121,7 @@ export async function vMyRoster() {
       figure(
         `今日排班 · ${today()}`,
         toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), shiftColour(now?.cls)),
-        now ? note(`班组：${now.bz}`) : nothing,
+        now && note(`班组：${now.bz}`),
       ),
     ),
     kpis(

@@ -1,5 +1,6 @@
 /** A bar across the top of the page, with a sound, for what can't wait. */
-import { html, render } from 'lit-html'
+import { html } from './page'
+import { render } from 'lit-html'
 import { $ } from './dom'
 import './styles/alert-bar.css'
 

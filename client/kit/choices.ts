@@ -1,9 +1,9 @@
 /** Choosing what a screen shows: tabs, filters, a month, a search. */
-import { html, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { thisMonth } from '../../api/times'
-import { busy, link, type View } from './page'
+import { html, busy, link, type View } from './page'
 import { typed } from './drawing'
 
 type Options<Key> = readonly (readonly [key: Key, text: View])[]

@@ -1,7 +1,6 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
-import { html, nothing } from 'lit-html'
 import type { typing } from './half-written'
-import type { View } from './page'
+import { html, type View } from './page'
 import { render } from './render'
 
 export interface Layer {
@@ -282,7 +281,7 @@ type Choice = readonly [text: View, act: () => unknown, kind?: 'danger']
 /** A menu of actions that rises from the bottom, "取消" last. */
 export function menu(title: View, choices: readonly Choice[]) {
   layer((self) => [
-    title ? html`<p class="menu-title">${title}</p>` : nothing,
+    !!title && html`<p class="menu-title">${title}</p>`,
     choices.map(
       ([text, act, kind]) =>
         html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>${text}</button>`,

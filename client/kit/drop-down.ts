@@ -1,6 +1,6 @@
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { View } from './page'
+import { html, type View } from './page'
 import { searchable } from './searchable'
 
 interface DropDown<Key> {
@@ -24,7 +24,7 @@ export function dropDown<Key>({ id, choices, chosen, choose, none }: DropDown<Ke
       >
         ${none === false ? nothing : html`<option value="-1" .selected=${live(chosen === undefined)}>${none}</option>`}
         ${shown.map(([key, text], at) => html`<option value=${at} .selected=${live(key === chosen)}>${text}</option>`)}
-        ${rest ? html`<option disabled>${rest}</option>` : nothing}
+        ${rest && html`<option disabled>${rest}</option>`}
       </select>`,
   )
 }

@@ -1,6 +1,5 @@
-import { html } from 'lit-html'
 import { pictureUrl } from './links'
-import type { View } from './page'
+import { html, type View } from './page'
 
 /** A person's picture, or the first character of the name. */
 export function face(picture: string | undefined, name: string): View {

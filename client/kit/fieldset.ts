@@ -1,6 +1,6 @@
 /** What forms and repeating rows do with a set of fields. */
-import { html, nothing } from 'lit-html'
-import type { View } from './page'
+import { nothing } from 'lit-html'
+import { html, type View } from './page'
 
 /** `Value` is what a checked form hands over, `Draft` what may stand there before. */
 export interface Field<Value, Draft = Value> {
@@ -81,7 +81,7 @@ export function drawFields(
           ? html`<span class="label ${must}" id="${own}-label">${each.label}</span>`
           : html`<label class=${must} for=${own}>${each.label}</label>`
       }
-      ${each.control(held[name], hold, own)}${note ? html`<p class="note">${note}</p>` : nothing}
+      ${each.control(held[name], hold, own)}${!!note && html`<p class="note">${note}</p>`}
     </div>`
   })
 }

@@ -8,9 +8,9 @@
  *     })
  *     out.sheet('新增出库', '确认出库', stockOut)
  */
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { adding, busy, card, link, panel, type View } from './page'
+import { html, adding, busy, card, link, panel, type View } from './page'
 import { type Layer, type Options, say, sheet } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
@@ -125,8 +125,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       isSecret: (name) => fields[name]!.secret === true,
     },
   )
-  const beginAnew = () =>
-    filledIn ? html`<p class="note">${filledIn} ${link('清空重填', self.reset)}</p>` : nothing
+  const beginAnew = () => filledIn && html`<p class="note">${filledIn} ${link('清空重填', self.reset)}</p>`
 
   const self: Form<F> = {
     view: (button, submit, { laidOut = self.fields, live, beside } = {}) => {
@@ -135,7 +134,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         void busy(event.submitter, () => self.submit(submit))
       }
       return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
-        ${laidOut()} ${live ? part(() => live(self.draft), parts) : nothing}
+        ${laidOut()} ${live && part(() => live(self.draft), parts)}
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
@@ -146,10 +145,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       const { id } = entry
       const shown = names.length ? (names as string[]) : Object.keys(fields)
       const isBeginning = shown[0] === Object.keys(fields)[0]
-      return part(
-        () => [isBeginning ? beginAnew() : nothing, drawFields(fields, held, touch, id, shown)],
-        parts,
-      )
+      return part(() => [isBeginning && beginAnew(), drawFields(fields, held, touch, id, shown)], parts)
     },
     async submit(act) {
       if (running) return

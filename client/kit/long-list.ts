@@ -1,9 +1,9 @@
 /** A long list is cut into stretches. Only those near the screen are drawn; the others just keep their room. */
-import { html, nothing, render } from 'lit-html'
+import { nothing, render } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { ref } from 'lit-html/directives/ref.js'
-import type { View } from './page'
+import { html, type View } from './page'
 
 /** A list up to this length is drawn whole. */
 const SHORT = 100

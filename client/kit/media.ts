@@ -1,5 +1,5 @@
 /** The device's camera and microphone. Whoever captures stops the tracks again, however the screen is left. */
-import { html } from 'lit-html'
+import { html } from './page'
 import { guard } from 'lit-html/directives/guard.js'
 
 /** Nothing when the user refuses or the device has none. A page on a plain http address never has any. */

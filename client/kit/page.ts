@@ -1,12 +1,31 @@
 /** A page and what it is made of: its head, cards, notes, buttons, and what is told in passing. */
 import { narrow } from '../../api/narrow'
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { html as template, nothing, type TemplateResult } from 'lit-html'
 import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
 import { recordKey, type RecordKey } from './record-key'
 
-/** Anything a template can hold: text, a template, a list of them, or nothing. */
+/** Anything a template can hold: text, a template, a list of them, or nothing, such as `may('wms.edit') && button(…)`. */
 export type View = unknown
+
+/** As lit's, where `false` is a text. */
+export const html: typeof template = (strings, ...values) => {
+  const places = contents.get(strings) ?? findContents(strings)
+  return template(strings, ...values.map((value, at) => (places[at] ? drawn(value) : value)))
+}
+
+const drawn = (view: View): View =>
+  view === false ? nothing : Array.isArray(view) && view.includes(false) ? view.map(drawn) : view
+
+/** Which values of a template stand in the page, and not in a tag. */
+const contents = new WeakMap<TemplateStringsArray, boolean[]>()
+
+function findContents(strings: TemplateStringsArray) {
+  let text = ''
+  const places = strings.map((part) => ((text += part), text.lastIndexOf('<') <= text.lastIndexOf('>')))
+  contents.set(strings, places)
+  return places
+}
 
 export interface Head {
   /** Where "‹" leads: its text and what a tap does. */
@@ -25,7 +44,7 @@ export const useWayBack = (given: typeof wayBack) => void (wayBack = given)
 /** The "‹" at a screen's head. */
 export function backLink(named: Head['back']) {
   const back = wayBack(named)
-  return back ? html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>` : nothing
+  return back && html`<button class="back" @click=${back[1]}>‹ ${back[0]}</button>`
 }
 
 /** A whole screen: its head, and its parts one below the other. */
@@ -35,9 +54,9 @@ export function page({ back, title, sub, tools }: Head, ...parts: View[]): Templ
       ${backLink(back)}
       <div class="head-line">
         <h1>${title}</h1>
-        ${tools ?? nothing}
+        ${tools}
       </div>
-      ${sub ? note(sub) : nothing}
+      ${!!sub && note(sub)}
     </header>
     ${parts}
   </main>`
@@ -46,7 +65,7 @@ export function page({ back, title, sub, tools }: Head, ...parts: View[]): Templ
 /** A part of a screen on its own ground; `more` stands at the right of its title, and `key` is that of its record. */
 export function card(title: View, body: View, more?: View, key?: RecordKey): TemplateResult {
   return html`<section class="card" data-record=${recordKey(key)}>
-    ${title || more ? html`<h2>${title}${more ? html`<span class="more">${more}</span>` : nothing}</h2>` : nothing}
+    ${!!(title || more) && html`<h2>${title}${!!more && html`<span class="more">${more}</span>`}</h2>`}
     ${body}
   </section>`
 }
@@ -131,13 +150,13 @@ export function failed(text: string, retry?: () => unknown): TemplateResult {
   const [again, act] = isSignedOut ? ['重新登录', () => location.reload()] : ['重试', retry]
   return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
     <span>${isBarred ? '🔒' : '⚠️'}</span>${text}
-    ${act && !isBarred ? html`<button class="btn small" @click=${act}>${again}</button>` : nothing}
+    ${act && !isBarred && html`<button class="btn small" @click=${act}>${again}</button>`}
   </div>`
 }
 
 /** Nothing to show yet, and what the user can do about it. */
 export function empty(text: View, next?: View, icon = '📭'): TemplateResult {
-  return html`<div class="empty"><span>${icon}</span>${text}${next ?? nothing}</div>`
+  return html`<div class="empty"><span>${icon}</span>${text}${next}</div>`
 }
 
 /** Stands where the user has no right to look. */

@@ -1,10 +1,10 @@
 /** Choosing, scaling and showing pictures. */
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
 import { pictureUrl } from './links'
-import { toast } from './page'
+import { html, toast } from './page'
 import './styles/pictures.css'
 
 export interface Scaling {
@@ -133,16 +133,10 @@ export function thumbnails(
           <img src=${pictureUrl(photo)} alt="" loading="lazy" />
         </button>
         ${
-          remove
-            ? html`<button
-                type="button"
-                class="off"
-                aria-label="删除照片 ${at + 1}"
-                @click=${() => remove(at)}
-              >
-                ×
-              </button>`
-            : nothing
+          remove &&
+          html`<button type="button" class="off" aria-label="删除照片 ${at + 1}" @click=${() => remove(at)}>
+            ×
+          </button>`
         }
       </div>`,
   )

@@ -1,5 +1,5 @@
-import { html, render } from 'lit-html'
-import type { View } from './page'
+import { render } from 'lit-html'
+import { html, type View } from './page'
 import './styles/print.css'
 
 /**

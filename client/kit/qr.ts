@@ -1,5 +1,6 @@
 /** QR codes at error-correction level M. A text that is too long for one throws. */
-import { svg, html, type TemplateResult } from 'lit-html'
+import { html } from './page'
+import { svg, type TemplateResult } from 'lit-html'
 import { encode } from 'uqr'
 
 /** Row by row, whether each module is dark. */

@@ -1,7 +1,7 @@
 /** Records as rows and tiles, and figures: cards, marks, bars. */
 import { figureText } from '../../api/money'
-import { html, nothing, type TemplateResult } from 'lit-html'
-import { type Act, busy, card, empty, note, type View } from './page'
+import { nothing, type TemplateResult } from 'lit-html'
+import { html, type Act, busy, card, empty, note, type View } from './page'
 import { type Colour, hue, hueStyle } from './colours'
 import { isLong, ROWS, stretches } from './long-list'
 import { recordKey, type RecordKey } from './record-key'
@@ -37,17 +37,17 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
     .style=${edge ? hueStyle(edge) : ''}
     @click=${open && tapped(open)}
   >
-    ${icon ? html`<span class="lead">${icon}</span>` : nothing}
+    ${!!icon && html`<span class="lead">${icon}</span>`}
     <div class="main">
       <b>
         ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${title}</button>` : title}
         ${mark}
       </b>
-      ${text ? (Array.isArray(text) ? text : [text]).map((line) => html`<p>${withWholeDays(line)}</p>`) : nothing}
-      ${buttons ? html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>` : nothing}
+      ${!!text && (Array.isArray(text) ? text : [text]).map((line) => html`<p>${withWholeDays(line)}</p>`)}
+      ${!!buttons && html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>`}
     </div>
     ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
-    ${end || (open && ticked === undefined) ? html`<span class="end">${end}${open ? ' ›' : nothing}</span>` : nothing}
+    ${(end || (open && ticked === undefined)) && html`<span class="end">${end}${open && ' ›'}</span>`}
   </div>`
 }
 
@@ -115,7 +115,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
       ({ icon, label, open, module = '', key, count }) =>
         open &&
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
-          <span>${icon}${count ? html`<i class="count">${upTo99(count)}</i>` : nothing}</span>${label}
+          <span>${icon}${!!count && html`<i class="count">${upTo99(count)}</i>`}</span>${label}
         </button>`,
     )}
   </div>`
@@ -151,7 +151,7 @@ export function timeline(steps: readonly Step[]): TemplateResult {
     ${steps.map(
       ({ title, text, colour }) =>
         html`<li class=${colour ? hue(colour) : ''} .style=${colour ? hueStyle(colour) : ''}>
-          <b>${title}</b>${text ? note(text) : nothing}
+          <b>${title}</b>${!!text && note(text)}
         </li>`,
     )}
   </ol>`
@@ -213,9 +213,8 @@ export function kpi(
   const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
   const look = unit !== '%' && isZero(value) ? 'zero' : (mark ?? '')
   return html`<div class="kpi ${look} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
-    <span class="label">${label}</span
-    ><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
-    ${sub ? html`<p>${sub}</p>` : nothing}
+    <span class="label">${label}</span><strong>${value}${!!unit && html`<small>${unit}</small>`}</strong>
+    ${!!sub && html`<p>${sub}</p>`}
   </div>`
 }
 

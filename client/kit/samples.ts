@@ -2,8 +2,9 @@
 import { pause } from './pause'
 import './look.css'
 import './kit.css'
-import { html, render } from 'lit-html'
+import { render } from 'lit-html'
 import {
+  html,
   actionBar,
   actions,
   button,

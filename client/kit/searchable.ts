@@ -1,11 +1,10 @@
 /** A choice among thousands, such as of all employees or materials, is searched rather than shown whole. */
-import { html, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { isTemplateResult } from 'lit-html/directive-helpers.js'
 import { search } from './choices'
 import { fmt } from './records'
-import { type View, soughtText } from './page'
+import { html, type View, soughtText } from './page'
 
 /** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */
 const MOST = 200
@@ -33,7 +32,7 @@ export function searchable<Key>(
     let fitting = 0
     const shown = choices.filter(([key, text]) => (fits(key, text) && ++fitting <= MOST) || isChosen(key))
     const hint = `在 ${fmt(choices.length)} 项中搜索`
-    return html`${isLong ? html`<div class="select-search">${search(query, hint, find)}</div>` : nothing}
+    return html`${isLong && html`<div class="select-search">${search(query, hint, find)}</div>`}
     ${draw(shown, fitting > MOST ? `还有 ${fmt(fitting - MOST)} 项，请输入关键字搜索` : '')}`
   })
 }

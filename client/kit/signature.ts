@@ -1,4 +1,5 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html } from './page'
+import { type TemplateResult } from 'lit-html'
 import './styles/signature.css'
 
 export interface Signature {

@@ -1,7 +1,7 @@
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { nothing, type TemplateResult } from 'lit-html'
 import { fmt, tapped } from './records'
 import { isLong, STACKED_ROWS, stretches, TABLE_ROWS } from './long-list'
-import type { View } from './page'
+import { html, type View } from './page'
 import { recordKey, type RecordKey } from './record-key'
 
 /**
@@ -52,11 +52,11 @@ export function table<Record>(
   const looks = columns.map(([heading, , is = BY_HEADING.get(heading) ?? '']) =>
     is === 'sum' ? 'n sum' : is === 'name' ? '' : is,
   )
-  const heads = columns.map(([heading]) => (stacks && typeof heading === 'string' ? heading : nothing))
+  const heads = columns.map(([heading]) => stacks && typeof heading === 'string' && heading)
   const cell = (view: View, column: number, isName: boolean, isWay = false) =>
     html`<td
       role="cell"
-      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' || view === nothing ? 'blank' : ''}"
+      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' || view === false ? 'blank' : ''}"
       data-head=${heads[column]}
     >
       ${isWay ? html`<button type="button" class="opens">${view}</button>` : view}
@@ -100,13 +100,13 @@ export function table<Record>(
             </tbody>`
       }
       ${
-        total && records.length
-          ? html`<tfoot role="rowgroup">
-              <tr role="row">
-                ${total.map((view, at) => cell(typeof view === 'number' ? fmt(view) : view, at, at === called))}
-              </tr>
-            </tfoot>`
-          : nothing
+        total &&
+        records.length > 0 &&
+        html`<tfoot role="rowgroup">
+          <tr role="row">
+            ${total.map((view, at) => cell(typeof view === 'number' ? fmt(view) : view, at, at === called))}
+          </tr>
+        </tfoot>`
       }
     </table>
   </div>`
@@ -117,5 +117,5 @@ const BLANK = '—'
 
 function shown(view: View) {
   if (typeof view === 'number') return fmt(view)
-  return view === undefined || view === null || view === false || view === '' ? BLANK : view
+  return view === undefined || view === null || view === '' ? BLANK : view
 }

@@ -1,5 +1,5 @@
-import { html, type TemplateResult } from 'lit-html'
-import type { View } from '../kit/page'
+import { type TemplateResult } from 'lit-html'
+import { html, type View } from '../kit/page'
 import { type Chat, colourOf } from './chats/chats'
 
 /** Who writes, or a chat: the first character in its own colour. */

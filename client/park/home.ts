@@ -1,5 +1,4 @@
 /** The park's home: the ways into its screens, each with its figures of the moment. */
-import { nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../api/contract'
 import { isStopped } from '../../api/equipment/devices/rules'
 import { PATROL_STATES, type PatrolState } from '../../api/equipment/states'
@@ -82,7 +81,7 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
         toAccess,
       ],
     ),
-    isDemoCompany() ? demonstration(fireOnline) : nothing,
+    isDemoCompany() && demonstration(fireOnline),
     entrances(
       !isDemoCompany() && fireOnline,
       [

@@ -1,11 +1,11 @@
 /** What the park's screens have in common. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Flag } from '../../api/schemas'
-import { link, callout, stack, type View } from '../kit/page'
+import { html, link, callout, stack, type View } from '../kit/page'
 import { type Layer, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { tag } from '../kit/records'
-import { ifMay } from '../shell/session/user'
+import { may } from '../shell/session/user'
 import { backTo } from '../shell/routing/routing'
 import { isDemoCompany } from '../shell/storage/lists'
 import './park.css'
@@ -35,7 +35,7 @@ export const skipped = Promise.resolve({ ok: true, data: undefined } as const)
 
 /** Marks an invented record among a company's real ones. */
 export function demoMark({ demo }: { demo: number }) {
-  return demo && !isDemoCompany() ? tag('演示') : nothing
+  return !!(demo && !isDemoCompany()) && tag('演示')
 }
 
 /** Says that a screen holds invented records, and offers to remove them. */
@@ -44,7 +44,7 @@ export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown)
   return callout(
     isDemoCompany()
       ? '🧪 演示设备由系统模拟，不连接真实硬件'
-      : html`🧪 ${text} ${ifMay('park.edit', link('清除演示数据', clear))}`,
+      : html`🧪 ${text} ${may('park.edit') && link('清除演示数据', clear)}`,
     'gray',
   )
 }

@@ -84,12 +84,12 @@ export const mayTakeBack = (entered: Parameters<typeof isOwnOfToday>[0]) =>
 /** For a table of the log of work. */
 export const UNDO_COLUMN: [heading: string, cell: (log: ProcessLog) => View, is: 'acts'] = [
   '操作',
-  (log) => (mayTakeBack(log) ? correction(log) : nothing),
+  (log) => mayTakeBack(log) && correction(log),
   'acts',
 ]
 
 /** For a worker's report, which may still wait for its confirmation. */
 export function undoReport({ id, mayWithdraw, log }: ListedReport) {
   if (mayWithdraw) return takeBack(() => apiPost('/prodreport/withdraw', { id }), '这条报工')
-  return log ? correction(log) : nothing
+  return log && correction(log)
 }

@@ -4,7 +4,7 @@ import { type ApprovalDocument, stateOf } from '../../api/approval/documents/rec
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
 import { goodsText } from '../../api/purchasing/requested'
 import { actions, button, callout, type View } from '../kit/page'
-import { ifMay, may } from '../shell/session/user'
+import { may } from '../shell/session/user'
 import { rowOf } from '../shell/requests/mirrors'
 import { apiPost } from '../shell/requests/rest'
 import { here, to } from '../shell/routing/routing'
@@ -18,6 +18,6 @@ export async function orderingOf({ no, st, template }: ApprovalDocument): Promis
   const done = () => saved(apiPost('/pur/request/done', { no }), { done: '已从待办中移除' })
   return [
     callout(['待下单', ...request.goods.map(goodsText)].join('\n'), 'amber'),
-    ifMay(BUYING, actions(button('不用再下单', done), button('📑 新建采购单', to('vPoNew'), 'main'))),
+    may(BUYING) && actions(button('不用再下单', done), button('📑 新建采购单', to('vPoNew'), 'main')),
   ]
 }

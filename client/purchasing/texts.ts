@@ -1,7 +1,6 @@
 /** The texts of purchasing's tables and cards, and what stands there for who may not read them. */
-import { html, nothing } from 'lit-html'
 import type { Colour } from '../kit/colours'
-import { locked, note, page, type View } from '../kit/page'
+import { html, locked, note, page, type View } from '../kit/page'
 import { field } from '../kit/form'
 import { drawPage } from '../shell/routing/routing'
 import { enteredIn } from '../shell/words/hints'
@@ -19,7 +18,7 @@ export function named(text: View, isBest = false) {
   return html`<span class="wraps ${isBest ? 'pur-best' : ''}">${text}</span>`
 }
 
-export const hint = (text: View) => (text ? note(text) : nothing)
+export const hint = (text: View) => !!text && note(text)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 

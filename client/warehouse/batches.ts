@@ -1,11 +1,11 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
 import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
 import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { actions, button, link, callout, card, type View, toast, spread, dotted } from '../kit/page'
+import { html, actions, button, link, callout, card, type View, toast, spread, dotted } from '../kit/page'
 import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'
 import { seenOf } from '../kit/edits'
@@ -13,7 +13,7 @@ import { fmt, kpi, kpis, tag, toned, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
 import { pause } from '../kit/pause'
 import { table } from '../kit/table'
-import { ifMay, may } from '../shell/session/user'
+import { may } from '../shell/session/user'
 import { loadLists } from '../shell/requests/mirrors'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { ready, saved, service, together } from '../shell/requests/service'
@@ -32,13 +32,11 @@ export function vInvBatch() {
       together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(view.query), loadLists(WAREHOUSES)),
     content: ([{ list, ...known }, alerts, moves], { draw }) => [
       figures(list, alerts),
-      ifMay(
-        KEEPS_BATCHES,
+      may(KEEPS_BATCHES) &&
         actions(
           button('+ 入库', () => receiveForm(known), 'main'),
           button('出库', () => issueForm(list, known)),
         ),
-      ),
       callout(
         [
           '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
@@ -90,7 +88,7 @@ function movesTable(moves: BatchMove[]) {
   )
 }
 
-const traceOf = (no: string) => (/^[WM]O-/.test(no) ? link('工单追溯', () => show('vQTrace', no)) : nothing)
+const traceOf = (no: string) => /^[WM]O-/.test(no) && link('工单追溯', () => show('vQTrace', no))
 
 function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
   return kpis(

@@ -1,7 +1,7 @@
 /** What both workbenches begin with: what waits for the user. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Reminder } from '../../api/workbench/workbench'
-import type { View } from '../kit/page'
+import { html, type View } from '../kit/page'
 import { row, rows } from '../kit/records'
 import { show } from '../shell/routing/routing'
 

@@ -1,6 +1,5 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
-import { html } from 'lit-html'
-import { card, type View, button } from '../kit/page'
+import { html, card, type View, button } from '../kit/page'
 import { barRow, kpi, kpis, tag, row, rows } from '../kit/records'
 import { show, to } from '../shell/routing/routing'
 

@@ -1,12 +1,11 @@
 /** The workbench of a small merchant: the web shop with today's figures, and the store's everyday functions. */
-import { html } from 'lit-html'
 import { yuan } from '../../api/money'
 import type { Shop } from '../../api/commerce/shop/shops'
 import type { ShopStats } from '../../api/commerce/shop/orders'
-import { button, buttons, card, panel, empty, page, stack } from '../kit/page'
+import { html, button, buttons, card, panel, empty, page, stack } from '../kit/page'
 import { today } from '../kit/dates'
 import { fmt, kpi, kpisInLine, row, rows, tag, tiles } from '../kit/records'
-import { myName, ifMay } from '../shell/session/user'
+import { myName, may } from '../shell/session/user'
 import { apiGet } from '../shell/requests/rest'
 import { type PlainScreen, show, to } from '../shell/routing/routing'
 import { service, together } from '../shell/requests/service'
@@ -50,7 +49,7 @@ export function vStoreDash(): Promise<void> {
           buttons(
             button('🕐 考勤打卡', () => show('vAtt')),
             button('📝 请假', () => show('vLeave')),
-            ifMay('hr.view', button('👤 人员档案', to('vHr'))),
+            may('hr.view') && button('👤 人员档案', to('vHr')),
           ),
         ),
       ),

@@ -29,7 +29,7 @@ export function toReport(): View {
       row({
         icon: '✍️',
         title: '今日待报工',
-        mark: count ? tag(`${count} 个`, 'amber') : nothing,
+        mark: !!count && tag(`${count} 个`, 'amber'),
         text: count
           ? '请及时提交，以免影响工时统计'
           : tasks.length
@@ -42,7 +42,7 @@ export function toReport(): View {
 }
 
 export function taskList(title: string): View {
-  return tasks?.length ? card(title, rows(tasks, taskRow)) : nothing
+  return !!tasks?.length && card(title, rows(tasks, taskRow))
 }
 
 function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: Task) {

@@ -1,8 +1,8 @@
 /** The workbench of everyone who leads: what waits, the ways into every module, and what the records count up to. */
 import { RUNS_COMPANY } from '../../api/rights'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { button, card, panel, type View, note, stack } from '../kit/page'
+import { html, button, card, panel, type View, note, stack } from '../kit/page'
 import { today } from '../kit/dates'
 import { entrances, fmt, kpi, kpis, row, rows, tiles } from '../kit/records'
 import { companyName, myName, myIndustry, may, state } from '../shell/session/user'
@@ -37,16 +37,16 @@ function draw() {
     {
       title: `${greeting()}，${myName()}`,
       sub: `${today()} · ${companyName()}`,
-      tools: may(RUNS_COMPANY) ? button('编辑工作台', edit, 'small') : nothing,
+      tools: may(RUNS_COMPANY) && button('编辑工作台', edit, 'small'),
     },
     bannersView(banners),
     firstStep(),
-    may({ role: 'admin', module: 'dashboard' }) ? cockpit() : nothing,
+    may({ role: 'admin', module: 'dashboard' }) && cockpit(),
     reminders(DASHBOARD.reminders),
     // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
     keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
     isDemoCompany() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
-    isDemoCompany() ? demoCharts() : nothing,
+    isDemoCompany() && demoCharts(),
     card(
       '快捷入口',
       entrances(

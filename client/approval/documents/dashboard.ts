@@ -1,10 +1,9 @@
 /** "效率诊断": how many documents there are, how long they take, and which of them are late. */
-import { html, nothing } from 'lit-html'
 import type { Dashboard, Share, Waiting } from '../../../api/approval/documents/dashboard'
 import { leftHours } from '../../../api/approval/documents/record'
 import { percent, round } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { button, card, empty, page, type View, minuteOf, toast } from '../../kit/page'
+import { html, button, card, empty, page, type View, minuteOf, toast } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, rateText, tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -95,12 +94,9 @@ function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard) {
     })
   }
   return [
-    soon
-      ? card('⚠️ 临近超时（剩余 ≤2 小时）', [rows(soonDocs, nearly), only(soonDocs, soon, '最紧急')])
-      : nothing,
-    overdue
-      ? card('⏰ 超时待办（超时限）', [rows(overdueDocs, past), only(overdueDocs, overdue, '超时最久')])
-      : nothing,
+    !!soon && card('⚠️ 临近超时（剩余 ≤2 小时）', [rows(soonDocs, nearly), only(soonDocs, soon, '最紧急')]),
+    !!overdue &&
+      card('⏰ 超时待办（超时限）', [rows(overdueDocs, past), only(overdueDocs, overdue, '超时最久')]),
   ]
 }
 
@@ -113,8 +109,7 @@ function urgeDoc(no: string, next: () => unknown) {
 }
 
 function diagnoses({ types, approvers, depts }: Dashboard) {
-  const section = (name: typeof openSection, view: View) =>
-    ['全部', name].includes(openSection) ? view : nothing
+  const section = (name: typeof openSection, view: View) => ['全部', name].includes(openSection) && view
   const ranked = approvers.toSorted((a, b) => a.hours - b.hours)
   const rank = ({ name, count, passed, hours }: (typeof ranked)[number], at: number) =>
     row({
@@ -148,5 +143,5 @@ function urgeRecord({ urgedDocs, urged }: Dashboard) {
 
 /** Says so when a list shows only some of its documents. */
 function only({ length }: readonly unknown[], all: number, which: string) {
-  return length < all ? html`<p class="note">共 ${all} 单，仅列出${which}的 ${length} 单</p>` : nothing
+  return length < all && html`<p class="note">共 ${all} 单，仅列出${which}的 ${length} 单</p>`
 }

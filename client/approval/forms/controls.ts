@@ -2,10 +2,10 @@
  * Controls that show a value of a draft and report each change at once. The designers use them where the kit's forms
  * don't fit, because a draft has no moment of submitting.
  */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { typedNumber } from '../../../api/money'
-import { actionBar, button, note, spread, type View, toast } from '../../kit/page'
+import { html, actionBar, button, note, spread, type View, toast } from '../../kit/page'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { row, rows } from '../../kit/records'
@@ -136,7 +136,7 @@ export function chipRow<Key>(
               </button>`,
           )}
         </div>
-        ${rest ? note(rest) : nothing}`,
+        ${rest && note(rest)}`,
   )
 }
 

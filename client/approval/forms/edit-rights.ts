@@ -1,9 +1,8 @@
 /** Who may design templates and flows, and which roles see every document. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import { namesOf } from '../../../api/approval/flows'
-import { actions, button, card, note, notes } from '../../kit/page'
+import { html, actions, button, card, note, notes } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
 import { loadEmployees } from '../../org/people/choices'

@@ -1,9 +1,9 @@
 /** What both designers and the chart draw alike. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { isPayout, stopsAt } from '../../../api/approval/flows'
 import type { Field, FlowNode } from '../../../api/approval/model'
 import { BUILT_IN, claimFormFault, HR_FIELDS, isClaim, templateOf } from '../../../api/approval/templates'
-import { callout } from '../../kit/page'
+import { html, callout } from '../../kit/page'
 import { switchRow } from './controls'
 import { TEMPLATES } from './records'
 
@@ -16,9 +16,8 @@ export const FORK = html`<svg class="fork" viewBox="0 0 16 16" aria-hidden="true
 export const asPaying = (node: FlowNode): FlowNode => (isPayout(node) ? { ...node, pays: true } : node)
 
 export const payoutSwitch = (node: FlowNode, set: (values: Pick<FlowNode, 'pays'>) => unknown) =>
-  stopsAt(node)
-    ? switchRow('打款节点（通过时填写实付金额并上传凭证）', isPayout(node), (pays) => set({ pays }))
-    : nothing
+  stopsAt(node) &&
+  switchRow('打款节点（通过时填写实付金额并上传凭证）', isPayout(node), (pays) => set({ pays }))
 
 /** A claim's chain follows rules of its own, which the drawing doesn't show. */
 export function claimNotice(name: string) {
@@ -36,7 +35,8 @@ export function formNotice(name: string, fields: readonly Field[]) {
   if (fault) return callout(fault, 'red')
   const [, needed = []] = Object.entries(HR_FIELDS).find(([key]) => key === id) ?? []
   const missing = needed.filter((label) => !fields.some(({ l }) => l === label))
-  return missing.length
-    ? callout(`表单缺少字段「${missing.join('、')}」，提交的单据只走审批，不会记入人事记录`, 'amber')
-    : nothing
+  return (
+    missing.length > 0 &&
+    callout(`表单缺少字段「${missing.join('、')}」，提交的单据只走审批，不会记入人事记录`, 'amber')
+  )
 }

@@ -1,5 +1,4 @@
 /** Every template by category. From here the free designer opens. */
-import { nothing } from 'lit-html'
 import { flowOf } from '../../../api/approval/flows'
 import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/records'
@@ -49,9 +48,8 @@ function draw() {
     },
     adding('+ 新建模板', vTplNew),
     search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
-    isUnpublished()
-      ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
-      : nothing,
+    isUnpublished() &&
+      callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber'),
     CATEGORIES.filter((category) => found.has(category)).map((category) =>
       card(
         `${category.title} · ${found.get(category)!.length}`,

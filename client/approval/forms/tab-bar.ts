@@ -1,5 +1,5 @@
 /** The bar at the foot of the approval pages. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { may } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'

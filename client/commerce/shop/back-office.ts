@@ -1,5 +1,4 @@
 /** The back office of a web shop, and its tabs. */
-import { nothing } from 'lit-html'
 import { alertBar } from '../../kit/alert-bar'
 import { button, page } from '../../kit/page'
 import { tabs } from '../../kit/choices'
@@ -51,7 +50,7 @@ export function vShop(tab?: Tab) {
             title: '🏪 我的网店',
             sub: '独立官网 · 在线点单 · 外卖',
             // What is entered below goes to this one of the company's shops.
-            tools: office.shop ? button(`🏬 ${office.shop.name}`, () => openTab('site'), 'small') : nothing,
+            tools: office.shop && button(`🏬 ${office.shop.name}`, () => openTab('site'), 'small'),
           },
           tabs(TABS, office.tab, openTab),
           content,

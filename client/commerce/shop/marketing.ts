@@ -1,13 +1,13 @@
 /** The tabs for marketing (pickup codes, coupons, members) and for reviews. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
-import { button, link, callout, card, type View, dotted, stack } from '../../kit/page'
+import { html, button, link, callout, card, type View, dotted, stack } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows, tinted, kpi, kpis } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
 import { deleteAfter, placeMark } from '../merchant-orders'
@@ -42,11 +42,11 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
   return {
     load: () => together(apiGet('/shop/admin/coupons'), apiGet('/shop/admin/members')),
     content: ([coupons, members]) => [
-      ifMay('shop.edit', card('🔍 到店核销', stack(counter.view('核销', redeem), result))),
+      may('shop.edit') && card('🔍 到店核销', stack(counter.view('核销', redeem), result)),
       card(
         '🎁 优惠券',
         rows(coupons, couponRow, may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券'),
-        ifMay('shop.edit', link('+ 新建', addCoupon)),
+        may('shop.edit') && link('+ 新建', addCoupon),
       ),
       card(
         `👥 会员（共 ${members.total} 人）`,
@@ -67,7 +67,7 @@ function couponRow(coupon: Coupon) {
       `已用 ${used}`,
       end_date && `至 ${end_date}`,
     ),
-    end: ifMay('shop.edit', button('删', remove, 'small danger')),
+    end: may('shop.edit') && button('删', remove, 'small danger'),
   })
 }
 
@@ -131,6 +131,6 @@ function reviewRow({ id, name, rating, content, reply, d }: Review) {
     title: name || '匿名',
     mark: stars(rating),
     text: [content, reply && `我的回复：${reply}`, d].filter(Boolean),
-    buttons: ifMay('shop.edit', button(reply ? '改回复' : '回复', answerReview, 'small')),
+    buttons: may('shop.edit') && button(reply ? '改回复' : '回复', answerReview, 'small'),
   })
 }

@@ -1,9 +1,8 @@
 /** What the parts of a shop's back office share. It lasts as long as the page. */
-import { html } from 'lit-html'
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
-import { button, type View } from '../../kit/page'
+import { html, button, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { chooseFiles, dataAddress } from '../../kit/files'

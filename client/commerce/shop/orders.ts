@@ -1,14 +1,14 @@
 /** The orders tab: today's figures, and each order with its next steps. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { ORDER_STATES, ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { OrderLine, ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
 import { editOf } from '../../../api/edits'
 import { yuan } from '../../../api/money'
-import { button, link, empty, dotted } from '../../kit/page'
+import { html, button, link, empty, dotted } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { together, savedAfterAsking } from '../../shell/requests/service'
@@ -30,10 +30,10 @@ export function ordersTab(openTab: (tab: Tab) => unknown): Body<readonly [ShopSt
     load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
     content([{ today, month, lastMonth, pending }, orders], shop) {
       if (!shop) {
-        const ways = ifMay('shop.edit', [
+        const ways = may('shop.edit') && [
           button('✨ 一键开通向导', shWizard, 'main'),
           link('或者手动填写店铺信息', () => openTab('site')),
-        ])
+        ]
         return empty(
           html`<b>还没有网店</b>
             <p>三分钟开一个，客户扫码就能下单</p>`,
@@ -81,7 +81,7 @@ function orderRow(order: ShopOrder, current: Shop) {
       `📞 ${phone} · ${created_at}`,
       ...(remark ? [`备注：${remark}`] : []),
     ],
-    buttons: ifMay('shop.edit', [
+    buttons: may('shop.edit') && [
       statusButtons(
         ORDER_STEPS,
         status,
@@ -93,7 +93,7 @@ function orderRow(order: ShopOrder, current: Shop) {
         otype === '到店自取' ? '配送中' : undefined,
       ),
       ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order), 'small'),
-    ]),
+    ],
   })
 }
 

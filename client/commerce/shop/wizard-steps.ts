@@ -1,8 +1,8 @@
 /** The steps in which a shop is opened. Each answers what draws it, and keeps what was entered over the others. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { UNLIMITED } from '../../../api/commerce/rules'
 import { editOf } from '../../../api/edits'
-import { actions, button, callout, card, notes, type View, toast, stack } from '../../kit/page'
+import { html, actions, button, callout, card, notes, type View, toast, stack } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { qrCanvas } from '../../kit/qr'

@@ -1,6 +1,5 @@
 /** Opens a shop in four steps: its trade, its name, its first products, its address. */
-import { html } from 'lit-html'
-import { button } from '../../kit/page'
+import { html, button } from '../../kit/page'
 import { ask, layer } from '../../kit/dialogs'
 import { redraw } from '../../shell/routing/routing'
 import { chooseTrade, firstProducts, nameShop, type Opening, share, type Wizard } from './wizard-steps'

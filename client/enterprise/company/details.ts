@@ -1,8 +1,7 @@
 /** The company's basic information. Credit code, legal representative, e-mail and this logo stay on the device. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
 import type { CompanyFields, CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, buttons, locked, page, type View, toast } from '../../kit/page'
+import { html, actionBar, button, buttons, locked, page, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { chooseFiles, dataAddress } from '../../kit/files'

@@ -1,7 +1,6 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
-import { actions, button, buttons, link, card, facts, locked, note, stack } from '../../kit/page'
+import { html, actions, button, buttons, link, card, facts, locked, note, stack } from '../../kit/page'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'

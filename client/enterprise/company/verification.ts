@@ -1,8 +1,7 @@
 /** A company completes its details and hands in its licence for the operator's review. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, callout, locked, note } from '../../kit/page'
+import { html, actionBar, button, callout, locked, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
@@ -28,7 +27,7 @@ export function vCompanyVerify() {
     load: () => apiGet('/company/profile'),
     content: (profile) => [
       standing(profile),
-      profile.verify_remark ? callout(`驳回原因：${profile.verify_remark}`, 'red') : nothing,
+      profile.verify_remark && callout(`驳回原因：${profile.verify_remark}`, 'red'),
       may(RUNS_COMPANY) ? editor(profile) : locked('企业资料和认证由管理员提交'),
     ],
   })

@@ -1,7 +1,6 @@
 /** The approvals that were copied from DingTalk. They are only read here. */
-import { html, nothing } from 'lit-html'
 import type { DingApproval, DingFile } from '../../../api/enterprise/dingtalk'
-import { button, link, card, panel, empty, facts, dotted, minuteOf } from '../../kit/page'
+import { html, button, link, card, panel, empty, facts, dotted, minuteOf } from '../../kit/page'
 import { tag, row, rows, timeline } from '../../kit/records'
 import { fmtSize } from '../../kit/file-kinds'
 import { pictureUrl } from '../../kit/links'
@@ -74,7 +73,7 @@ function statusTag({ status }: DingApproval) {
 function step({ type, result, time, remark }: DingApproval['operations'][number]) {
   return {
     title: dotted(STEPS[type] ?? type, RESULTS[result] ?? result),
-    text: html`${minuteOf(time)}${remark ? html`<br />意见：${remark}` : nothing}`,
+    text: html`${minuteOf(time)}${remark && html`<br />意见：${remark}`}`,
     colour: result === 'refuse' ? ('red' as const) : ('green' as const),
   }
 }
@@ -93,18 +92,17 @@ function fileLine({ fileName = '', fileSize, localUrl, downloadUri }: DingFile) 
   return html`<div class="buttons">
     📎 ${link(fileName || '附件', preview)} <small>${fmtSize(Number(fileSize) || 0)}</small>
     ${
-      address
-        ? html`${button('👁 预览', preview, 'small')}
-            <a
-              class="btn small"
-              href=${address}
-              download=${fileName}
-              target="_blank"
-              rel="noopener noreferrer"
-              aria-label="下载"
-              >⬇</a
-            >`
-        : nothing
+      address &&
+      html`${button('👁 预览', preview, 'small')}
+        <a
+          class="btn small"
+          href=${address}
+          download=${fileName}
+          target="_blank"
+          rel="noopener noreferrer"
+          aria-label="下载"
+          >⬇</a
+        >`
     }
   </div>`
 }

@@ -1,7 +1,6 @@
 /** The last week's punches as DingTalk has them, by person and day. */
-import { html, nothing } from 'lit-html'
 import type { DingPunch } from '../../../api/enterprise/dingtalk'
-import { empty } from '../../kit/page'
+import { html, empty } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { nowHM } from '../../kit/dates'
 import { tag, row, rows } from '../../kit/records'
@@ -41,5 +40,5 @@ function punchLine(punch: DingPunch) {
   const [result, colour] = RESULTS[timeResult] ?? [timeResult, 'gray']
   return html`${TYPES[checkType]}
     <strong>${userCheckTime ? nowHM(new Date(userCheckTime)) : ''}</strong>
-    ${result ? tag(result, colour) : nothing} ${placeOf(punch)}`
+    ${result && tag(result, colour)} ${placeOf(punch)}`
 }

@@ -4,7 +4,7 @@ import { say } from '../../kit/dialogs'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { button, page, type View } from '../../kit/page'
 import { RUNS_COMPANY } from '../../../api/rights'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { here, redraw, show } from '../../shell/routing/routing'
 
 /** Hears how far the synchronisation is, for a page with a line to show it in. */
@@ -48,5 +48,5 @@ export const copiedPage =
   (content: View) => {
     const copyAnew = () => here(sync()).then(redraw)
     const head = { back: ['返回', () => show('vMine')], title, sub } as const
-    return page(head, ifMay(RUNS_COMPANY, button(label, copyAnew, 'main', running)), content)
+    return page(head, may(RUNS_COMPANY) && button(label, copyAnew, 'main', running), content)
   }

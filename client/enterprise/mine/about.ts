@@ -1,8 +1,7 @@
 /** The product, its operator and its legal pages. */
-import { html } from 'lit-html'
 import { backend } from '../../kit/backend'
 import { tag, row, rows } from '../../kit/records'
-import { card, facts, notes, note } from '../../kit/page'
+import { html, card, facts, notes, note } from '../../kit/page'
 import { drawPage, here, show } from '../../shell/routing/routing'
 import { BRAND } from '../../shell/session/user'
 import { copyright, OPERATOR, running } from '../operator/operator'

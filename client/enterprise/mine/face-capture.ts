@@ -1,6 +1,5 @@
 /** Takes one photo of the user's face with the front camera. */
-import { html, nothing } from 'lit-html'
-import { actions, button, note, panel, type View, toast } from '../../kit/page'
+import { html, actions, button, note, panel, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { stopTracks, video } from '../../kit/media'
 import { endings } from '../../shell/routing/endings'
@@ -54,9 +53,7 @@ export async function vFace() {
       { back: ['返回', () => show('vRealname')], title: '实人认证' },
       panel(
         html`<div class="empty">
-          <div class="face-view">
-            ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
-          </div>
+          <div class="face-view">${video(stream)}${photo && html`<img src=${photo} alt="刚拍的照片" />`}</div>
           <p role="status">${fault ?? tip}</p>
         </div>`,
       ),

@@ -1,6 +1,5 @@
 /** How to put the system on the home screen of each kind of device. */
-import { html } from 'lit-html'
-import { button, card } from '../../kit/page'
+import { html, button, card } from '../../kit/page'
 import { row, rows } from '../../kit/records'
 import { drawPage, show } from '../../shell/routing/routing'
 import { say } from '../../kit/dialogs'

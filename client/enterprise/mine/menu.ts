@@ -1,8 +1,7 @@
 /** The entries of the "我的" page, for the factory and for the store edition. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
-import type { View } from '../../kit/page'
+import { html, type View } from '../../kit/page'
 import { tinted } from '../../kit/records'
 import { myRosterToday } from '../../hr/todays-shift'
 import { myRecord } from '../../org/people/myself'

@@ -1,6 +1,6 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
-import { html, nothing } from 'lit-html'
-import { actions, button, card, panel, type View } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, actions, button, card, panel, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { face, faceHead } from '../../kit/face'
 import { tag, tapped } from '../../kit/records'
@@ -57,7 +57,7 @@ export function aboutMe(): View {
       html`${name || '用户'} ${tag(text, colour)}`,
       `ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}`,
       html`<b>${company.name || '未加入企业'}</b>
-        ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${dept}` : ''}` : nothing}`,
+        ${company.name && ` · ${roleName(role || 'admin')}${dept ? ` · ${dept}` : ''}`}`,
     )}
     ${actions(
       button('🔄 切换企业', vSwitchCompany),
@@ -69,7 +69,7 @@ export function aboutMe(): View {
 
 function group([title, ...entries]: Group) {
   const shown = entries.filter((each) => each !== false)
-  return shown.length ? card(title, html`<div class="rows">${shown.map(menuRow)}</div>`) : nothing
+  return shown.length > 0 && card(title, html`<div class="rows">${shown.map(menuRow)}</div>`)
 }
 
 function menuRow({ icon, label, open, hint, look }: Entry) {

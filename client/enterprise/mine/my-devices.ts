@@ -48,7 +48,7 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice) {
   return row({
     icon,
     title: dev_name || '未知设备',
-    mark: isThis ? tag('本机', 'green') : nothing,
+    mark: isThis && tag('本机', 'green'),
     text: `${kind} · 最近 ${shortTime(last_at)}`,
     end: isThis ? nothing : button('下线', () => signOutDevice(id), 'small danger'),
   })

@@ -1,6 +1,5 @@
 /** What everyone may change about themselves: the picture and the name that colleagues see. */
-import { html } from 'lit-html'
-import { button, panel, facts, toast } from '../../kit/page'
+import { html, button, panel, facts, toast } from '../../kit/page'
 import { face } from '../../kit/face'
 import { field, form, section } from '../../kit/form'
 import { choosePicture } from '../../kit/pictures'

@@ -1,7 +1,6 @@
 /** A person proves their legal name. The platform's operator reviews it, and the page follows by itself. */
-import { html, nothing } from 'lit-html'
 import type { RealName } from '../../../api/enterprise/verification'
-import { button, callout, locked, toast } from '../../kit/page'
+import { html, button, callout, locked, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, leaving, show, redraw } from '../../shell/routing/routing'
@@ -35,7 +34,7 @@ export function vRealname() {
       }
       claim ??= claimForm(record.name)
       return [
-        record.remark ? callout(`上次认证未通过：${record.remark}`, 'red') : nothing,
+        record.remark && callout(`上次认证未通过：${record.remark}`, 'red'),
         callout('尚未实名认证，认证后可加好友、聊天，账号更安全', 'amber'),
         claim.panel('提交认证', submit),
         html`<p class="note">信息仅用于身份核验，加密存储，不对外展示。提交后进入审核，由平台人工核验。</p>`,

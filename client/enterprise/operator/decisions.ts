@@ -22,18 +22,17 @@ export function vDecisions() {
     load: () => apiGet('/operator/cases'),
     content: ({ cases, providers }) => [
       rows(cases, (each) => caseRow(each), '没有待审核的申请'),
-      providers.length
-        ? card(
-            '已开通的服务商',
-            rows(providers, ({ id, name, phone, code }) =>
-              row({
-                title: name,
-                text: `账号与推荐码 ${code} · 手机 ${phone}`,
-                buttons: button('重置密码', () => resetPassword(id, name), 'small'),
-              }),
-            ),
-          )
-        : nothing,
+      providers.length > 0 &&
+        card(
+          '已开通的服务商',
+          rows(providers, ({ id, name, phone, code }) =>
+            row({
+              title: name,
+              text: `账号与推荐码 ${code} · 手机 ${phone}`,
+              buttons: button('重置密码', () => resetPassword(id, name), 'small'),
+            }),
+          ),
+        ),
     ],
   })
 }
@@ -67,7 +66,7 @@ function caseRow(each: Case) {
     key: `${kind} ${id}`,
     icon,
     title: name,
-    mark: [tag(label, 'blue'), stage ? tag(STAGES[stage], 'amber') : nothing],
+    mark: [tag(label, 'blue'), stage && tag(STAGES[stage], 'amber')],
     text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${minuteOf(each.at)}`],
     buttons: [
       kind === 'person' ? nothing : button('查看证照', () => showPapers(each), 'small'),

@@ -1,7 +1,6 @@
 /** Shows a page of the back end over the application, which stays as it is underneath. */
-import { html } from 'lit-html'
 import { layer } from '../../kit/dialogs'
-import { link } from '../../kit/page'
+import { html, link } from '../../kit/page'
 import { safeUrl } from '../../kit/links'
 import { backend } from '../../kit/backend'
 import './page-viewer.css'

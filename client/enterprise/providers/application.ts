@@ -1,10 +1,9 @@
 /** Applying to become a service provider, and waiting for the decision. */
-import { html, nothing } from 'lit-html'
 import { APPLIED_LEVELS, DEPOSIT, STAGES } from '../../../api/enterprise/provider-rules'
 import type { Identity } from '../../../api/enterprise/providers'
 import { yuan } from '../../../api/money'
 import { PROVINCES } from '../../../api/provinces'
-import { button, callout } from '../../kit/page'
+import { html, button, callout } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { myUser } from '../../shell/session/user'
@@ -77,15 +76,15 @@ export function agPendingPage({ pending, stage = '', depositAmount = DEPOSIT, co
       ? html`<span>📝</span><b>审批已通过，待签署合同</b>
           <p>您的服务商申请已通过厂家终审。<br />请完成以下两步，厂家将为您开通后台权限：</p>
           <p>① 签署《服务商合作协议》<br />② 缴纳保证金 ${tag(yuan(depositAmount), 'red')}</p>
-          ${contractNo ? html`<p>合同编号：${contractNo}</p>` : nothing}`
+          ${contractNo && html`<p>合同编号：${contractNo}</p>`}`
       : html`<span>⏳</span><b>入驻申请审核中</b>
           <p>您的申请正在 <strong>${STAGES[stage] ?? '厂家审核'}</strong> 环节审批中。</p>
           <p>审批通过后需签署合作协议方可开通后台权限。<br />请耐心等待，审核结果以短信/电话通知。</p>`
   drawPage(
     head,
     html`<section class="card empty">
-      ${standing} ${OPERATOR.phone ? html`<p>如有疑问请联系厂家：${OPERATOR.phone}</p>` : nothing}
-      ${OPERATOR.mail ? html`<p>邮箱：${OPERATOR.mail}</p>` : nothing}
+      ${standing} ${OPERATOR.phone && html`<p>如有疑问请联系厂家：${OPERATOR.phone}</p>`}
+      ${OPERATOR.mail && html`<p>邮箱：${OPERATOR.mail}</p>`}
     </section>`,
     toGate(),
   )

@@ -1,5 +1,5 @@
 /** The service-provider centre: its entry, and its main screen with five tabs. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { activityOf, addressText, DEPOSIT } from '../../../api/enterprise/provider-rules'
 import type {
   Assessment,
@@ -13,6 +13,7 @@ import type {
 } from '../../../api/enterprise/providers'
 import { yuan } from '../../../api/money'
 import {
+  html,
   actionBar,
   button,
   link,
@@ -99,7 +100,7 @@ function draw(centre: Centre) {
         ),
       ),
     ),
-    centre.kpi ? assessment(centre.kpi) : nothing,
+    centre.kpi && assessment(centre.kpi),
     rows([
       row({ icon: '📇', title: '我的档案（证照/负责人/规模）', open: () => show('agProfilePage') }),
       agent.level === 'staff'
@@ -112,9 +113,7 @@ function draw(centre: Centre) {
       (tab) => choose({ tab }),
     ),
     parts[CENTRE.tab]![1](),
-    CENTRE.tab === 'leads'
-      ? actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main'))
-      : nothing,
+    CENTRE.tab === 'leads' && actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main')),
   )
 }
 
@@ -139,9 +138,7 @@ function assessment(quarter: Assessment) {
   return card(
     tag(grade, colour),
     stack(
-      JSON.parse(quarter.detail).firstQuarter
-        ? note('新入驻首季度保底铜牌，下季度起按实际业绩考核')
-        : nothing,
+      !!JSON.parse(quarter.detail).firstQuarter && note('新入驻首季度保底铜牌，下季度起按实际业绩考核'),
       kpis(
         kpi('活跃员工', quarter.active_staff),
         kpi('拉新', quarter.new_leads),
@@ -222,7 +219,7 @@ function pools({ leads, quota }: Centre) {
       buttons: button('领取并报备', () => claimLead(lead.id), 'small main'),
     })
   return [
-    quota?.quota ? quotaCard(quota) : nothing,
+    !!quota?.quota && quotaCard(quota),
     chips(
       (Object.keys(POOLS) as Pool[]).map((pool) => [pool, `${POOLS[pool]}(${leads[pool].length})`] as const),
       chosen,

@@ -1,6 +1,5 @@
 /** Signing in to the centre by account and password, or by a code that is sent to the phone. */
-import { html } from 'lit-html'
-import { button, card } from '../../kit/page'
+import { html, button, card } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
 import { deviceId } from '../../shell/platform/identity'

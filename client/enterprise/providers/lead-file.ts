@@ -1,8 +1,8 @@
 /** One lead: entering it, its file, and editing it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { activityOf, addressText } from '../../../api/enterprise/provider-rules'
 import type { Lead, Visit } from '../../../api/enterprise/providers'
-import { button, buttons, callout, card, panel, facts, minuteOf, stack } from '../../kit/page'
+import { html, button, buttons, callout, card, panel, facts, minuteOf, stack } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -49,7 +49,7 @@ export function vLeadFile(id: number) {
       return [
         card(lead.name, stack(buttons(...standing(lead)), details(lead))),
         lead.stage === 'deal' ? nothing : callout(text, urgent ? 'red' : 'gray'),
-        lead.remark ? callout(`备注：${lead.remark}`) : nothing,
+        lead.remark && callout(`备注：${lead.remark}`),
         buttons(actionsOn(lead, me.isBoss)),
         card(`跟进记录（${visits.length}）`, rows(visits, followUp, '暂无跟进记录')),
       ]
@@ -64,7 +64,7 @@ function standing({ stage, owner_agent_id, staff_name, pool_type, left_days }: L
   return [
     tag(stage === 'lead' ? '待领取' : LEAD_STAGES[stage], 'blue'),
     tag(owner_agent_id ? holder : pool_type ? POOLS[pool_type] : '公海'),
-    protection ? tag(protection, 'amber') : nothing,
+    protection && tag(protection, 'amber'),
   ]
 }
 
@@ -94,7 +94,7 @@ function actionsOn({ id, owner_agent_id, stage }: Lead, isBoss: boolean) {
   return [
     always,
     button('✓ 标记成交', () => closeDeal(id, toCentre), 'small main'),
-    isBoss ? button('分配员工', () => assignLead(id, toCentre), 'small') : nothing,
+    isBoss && button('分配员工', () => assignLead(id, toCentre), 'small'),
     button('释放', () => releaseLead(id, toCentre), 'small danger'),
   ]
 }
@@ -102,7 +102,7 @@ function actionsOn({ id, owner_agent_id, stage }: Lead, isBoss: boolean) {
 function followUp({ staff_name, way, content, next_plan, created_at }: Visit) {
   return row({
     title: staff_name || '跟进',
-    mark: way ? tag(way, 'blue') : nothing,
+    mark: way && tag(way, 'blue'),
     text: [content, next_plan && `下一步：${next_plan}`].filter(Boolean),
     end: minuteOf(created_at),
   })

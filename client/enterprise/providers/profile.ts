@@ -1,6 +1,5 @@
 /** A provider's licence, person in charge and size. */
-import { html } from 'lit-html'
-import { button, callout, card, facts, notes, dotted } from '../../kit/page'
+import { html, button, callout, card, facts, notes, dotted } from '../../kit/page'
 import { tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { show } from '../../shell/routing/routing'

@@ -1,8 +1,7 @@
 /** A provider's sales staff and their accounts. */
-import { html } from 'lit-html'
 import type { Staff } from '../../../api/enterprise/providers'
 import { backendAddress } from '../../kit/backend'
-import { button, callout, panel } from '../../kit/page'
+import { html, button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'

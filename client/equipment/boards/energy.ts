@@ -1,5 +1,4 @@
 /** The plant's electricity, as the back end adds it up from shifts and meter readings. */
-import { nothing } from 'lit-html'
 import type { EnergyBoard } from '../../../api/equipment/boards'
 import { roundedYuan } from '../../../api/money'
 import { amountsText } from '../../kit/amounts'
@@ -7,7 +6,7 @@ import { adding, callout, card, empty } from '../../kit/page'
 import { barRow, fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { made, worded } from '../../shell/words/industry-words'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
@@ -47,35 +46,23 @@ function boardContent({ days, price, total, by_op, trend, meters, manual }: Ener
           )
         : empty('暂无能耗数据', small('报工时会按设备功率×运行时长自动计算')),
     ),
-    trend.length
-      ? card(
-          '日用电趋势',
-          bars(
-            trend.slice(-10).map(({ d, kwh }) => barRow(d, kwh, mostOf(trend), 'blue', `${fmt(kwh)} kWh`)),
-          ),
-        )
-      : nothing,
-    ifMay(
-      RECORDING,
-      adding('＋ 录入抄表数据（车间总表）', () => enterReading(meters)),
-    ),
-    manual.length
-      ? card(
-          '抄表记录',
-          rows(manual, (each) =>
-            row({
-              title: `${each.date} · ${each.area}`,
-              text: used(each),
-              end:
-                each.mayUndo &&
-                ifMay(
-                  RECORDING,
-                  takeBack(() => apiPost('/energy/undo', { id: each.id })),
-                ),
-            }),
-          ),
-        )
-      : nothing,
+    trend.length > 0 &&
+      card(
+        '日用电趋势',
+        bars(trend.slice(-10).map(({ d, kwh }) => barRow(d, kwh, mostOf(trend), 'blue', `${fmt(kwh)} kWh`))),
+      ),
+    may(RECORDING) && adding('＋ 录入抄表数据（车间总表）', () => enterReading(meters)),
+    manual.length > 0 &&
+      card(
+        '抄表记录',
+        rows(manual, (each) =>
+          row({
+            title: `${each.date} · ${each.area}`,
+            text: used(each),
+            end: each.mayUndo && may(RECORDING) && takeBack(() => apiPost('/energy/undo', { id: each.id })),
+          }),
+        ),
+      ),
   ]
 }
 

@@ -1,5 +1,4 @@
 /** The plant's overall equipment effectiveness, as the back end works it out. */
-import { nothing } from 'lit-html'
 import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
 import { shortDay } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
@@ -8,7 +7,7 @@ import { adding, card, empty, notes, panel, stack, spread } from '../../kit/page
 import { barRow, fmt, tag, toned, row, rows, kpi, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { myUser, ifMay } from '../../shell/session/user'
+import { myUser, may } from '../../shell/session/user'
 import { leading } from '../../shell/words/hints'
 import { made, worded } from '../../shell/words/industry-words'
 import { ready, saved, service } from '../../shell/requests/service'
@@ -41,17 +40,13 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard) {
         ? operations(items, total.output.length > 1 ? amountsText : figuresText)
         : empty('暂无报工数据', small(leading('去「生产工单」报工后这里会自动计算', 'vWorkOrders'))),
     ),
-    trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
-    ifMay(
-      RECORDING,
-      adding('＋ 录入设备停机记录', () => enterDay(made(total.output))),
-    ),
-    manual.length
-      ? card(
-          '停机记录',
-          rows(manual, (record) => downtimeRow(record)),
-        )
-      : nothing,
+    trend.length > 0 && card('产量与合格率趋势', bars(lastDays, true)),
+    may(RECORDING) && adding('＋ 录入设备停机记录', () => enterDay(made(total.output))),
+    manual.length > 0 &&
+      card(
+        '停机记录',
+        rows(manual, (record) => downtimeRow(record)),
+      ),
   ]
 }
 
@@ -76,9 +71,9 @@ function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFig
 function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures) {
   return [
     bars([
-      plan_h ? barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`) : nothing,
-      run_h ? barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`) : nothing,
-      output.length ? barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`) : nothing,
+      !!plan_h && barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`),
+      !!run_h && barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`),
+      output.length > 0 && barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`),
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',
@@ -91,7 +86,7 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
 /** Beside kilograms, pieces are named as such. */
 function operations(items: OeeBoard['items'], textOf: typeof amountsText) {
   return table(items, [
-    ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
+    ['工序', ({ op_name, machine }) => [op_name, machine && small(machine)]],
     ['运行h', ({ run_h }) => run_h || '—', 'n'],
     ['产量', ({ output }) => textOf(output), 'n'],
     ['合格', ({ good }) => toned(textOf(good), 'green'), 'n'],
@@ -109,10 +104,9 @@ function downtimeRow(record: OeeBoard['manual'][number]) {
   return row({
     title: machine,
     text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
-    end: ifMay(
-      record.filedBy === myUser().id ? RECORDING : { role: 'manager', ...RECORDING },
+    end:
+      may(record.filedBy === myUser().id ? RECORDING : { role: 'manager', ...RECORDING }) &&
       takeBack(() => apiPost('/oee/undo', { id }), ` ${machine} ${shortDay(date)} 的停机记录`),
-    ),
   })
 }
 

@@ -1,10 +1,9 @@
 /** What the screens about devices share: the way back, and small parts of pages and tables. */
-import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { isStopped } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
-import { button, empty } from '../../kit/page'
+import { html, button, empty } from '../../kit/page'
 import { begunBy } from '../../shell/session/user'
 import { bringIntoSight } from '../../shell/routing/in-sight'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'

@@ -1,5 +1,5 @@
 /** The home of the production equipment, with its ledger. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import {
   DEVICE_CATEGORIES,
@@ -10,12 +10,12 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { inLargeUnit, roughYuan } from '../../../api/money'
-import { adding, button, link, links, step, ways, callout, card, notes } from '../../kit/page'
+import { html, adding, button, link, links, step, ways, callout, card, notes } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, row, rows, tiles, kpiWay } from '../../kit/records'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { simulated } from '../../shell/session/simulated'
@@ -85,7 +85,7 @@ function drawHome() {
     ),
     card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
     card('设备台账', [filters(), ledger()]),
-    ifMay('device.edit', adding('＋ 新增设备', to('vEquipNew'))),
+    may('device.edit') && adding('＋ 新增设备', to('vEquipNew')),
     ways(
       button('🏷 设备二维码', () => show('vEquipQR')),
       button('⬇ 导出台账', exportLedger),
@@ -98,7 +98,7 @@ function drawHome() {
       kpi('设备总值', ...inLargeUnit(valueOf(DEVICES)), '全厂资产'),
       kpi('装机功率', fmt(powerOf(DEVICES)), 'kW', '全厂合计'),
     ),
-    DEVICES.length ? card('按设备分类', kpis(categories().map(categoryCard))) : nothing,
+    DEVICES.length > 0 && card('按设备分类', kpis(categories().map(categoryCard))),
     rows([
       row({
         title: '📺 设备状态看板',
@@ -182,13 +182,10 @@ function ledger() {
           const { id } = device
           const toRepair = wayToRepair(device, openRepairs)
           return links(
-            isUnchecked(device) ? step('点检', () => show('vDevCheck', id), true) : nothing,
+            isUnchecked(device) && step('点检', () => show('vDevCheck', id), true),
             toRepair ?? nothing,
             step('报修', () => show('vDevFix', id), isStopped(device) && !toRepair),
-            ifMay(
-              'device.edit',
-              link('编辑', () => show('vEquipEdit', id)),
-            ),
+            may('device.edit') && link('编辑', () => show('vEquipEdit', id)),
           )
         },
       ],

@@ -1,5 +1,4 @@
 /** What patrols leave behind: the rectification orders, and the log. */
-import { nothing } from 'lit-html'
 import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
@@ -131,7 +130,7 @@ function showEvidence({ point, time, by, items, photos, loc }: PatrolLine) {
       ['巡检定位', whereText(loc)],
       ...items.map(({ n, r }) => [n, r && tag(r, r === '异常' ? 'red' : 'green')] as const),
     ),
-    photos.length ? photoRow(photos) : nothing,
+    photos.length > 0 && photoRow(photos),
   ])
 }
 

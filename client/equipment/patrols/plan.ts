@@ -1,9 +1,8 @@
 /** The patrol plan: its points, who may patrol them, and the form types that give them their check items. */
-import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
-import { actionBar, actions, adding, button, card, empty, note, stack, notes } from '../../kit/page'
+import { html, actionBar, actions, adding, button, card, empty, note, stack, notes } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -11,7 +10,7 @@ import { field, form, section } from '../../kit/form'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { calledToday, workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -33,10 +32,7 @@ export async function vInspectPlan() {
           card(html`${area || '未分区'}（${points.length}）`, rows(points, pointRow)),
         )
       : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
-    ifMay(
-      MANAGING,
-      adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
-    ),
+    may(MANAGING) && adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
     button('📋 巡检单类型模板管理', to('vTplMgr')),
   )
 }
@@ -51,7 +47,7 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
     ],
     end: [
       tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
-      ifMay(MANAGING, toggle(`启用${point}`, on, togglePlan)),
+      may(MANAGING) && toggle(`启用${point}`, on, togglePlan),
     ],
     buttons: may(MANAGING) && [
       button('编辑配置', () => show('vPlanEdit', id), 'small'),
@@ -171,7 +167,7 @@ export async function vTplMgr() {
     { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },
     html`<div class="two">${PATROL_FORMS.map(typeCard)}</div>`,
     note('新增的检查项在巡检点重新「保存配置」后生效'),
-    ifMay(MANAGING, adding('+ 新增巡检单类型', addForm)),
+    may(MANAGING) && adding('+ 新增巡检单类型', addForm),
   )
 }
 
@@ -180,13 +176,11 @@ function typeCard(type: PatrolForm) {
     type.name,
     stack(
       notes(...type.items),
-      ifMay(
-        MANAGING,
+      may(MANAGING) &&
         actions(
           button('+ 检查项', () => addCheck(type), 'small'),
           button('删除类型', () => deleteForm(type), 'small danger'),
         ),
-      ),
     ),
     `${type.items.length} 项`,
   )

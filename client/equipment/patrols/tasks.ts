@@ -1,12 +1,23 @@
 /** The day's patrols, and one of them with its checklist, photos and position. */
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipment/patrols'
 import { plannedAt, tally } from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
 import { takePosition } from '../../hr/position'
 import { chips } from '../../kit/choices'
-import { actionBar, button, empty, card, panel, facts, note, notes, spread, stack } from '../../kit/page'
+import {
+  html,
+  actionBar,
+  button,
+  empty,
+  card,
+  panel,
+  facts,
+  note,
+  notes,
+  spread,
+  stack,
+} from '../../kit/page'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, tinted, row, rows } from '../../kit/records'
@@ -130,23 +141,21 @@ function drawPatrol(patrol: Patrol) {
     ),
     card(`拍照留证（${photos.length} 张）`, [
       html`<div class="photos">
-        ${thumbnails(photos, patrols ? (at) => deletePhoto(patrol, at) : undefined)}
-        ${patrols ? addButton : nothing}
+        ${thumbnails(photos, patrols ? (at) => deletePhoto(patrol, at) : undefined)} ${patrols && addButton}
       </div>`,
-      patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
-      unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
+      patrols && note('点 📷 拍照或从相册选择，可多张；点 × 删除'),
+      unsent.length > 0 && note(`${unsent.length} 张还没有上传，提交时会重试`),
     ]),
     card('巡检定位', [
-      patrols ? button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…') : nothing,
+      patrols && button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…'),
       note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
     ]),
-    patrols
-      ? actionBar(
-          button('提交巡检结果', () => submitPatrol(patrol), PATROL_STATES[st].open ? 'main' : ''),
-          // A finding is put right next; the results can still be corrected.
-          st === '异常' ? button('🛠 去整改', () => show('vRectify'), 'main') : nothing,
-        )
-      : nothing,
+    patrols &&
+      actionBar(
+        button('提交巡检结果', () => submitPatrol(patrol), PATROL_STATES[st].open ? 'main' : ''),
+        // A finding is put right next; the results can still be corrected.
+        st === '异常' && button('🛠 去整改', () => show('vRectify'), 'main'),
+      ),
   )
 }
 

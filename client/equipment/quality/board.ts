@@ -1,14 +1,13 @@
 /** The last 30 days' inspections and samplings, as the back end adds them up. */
-import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
-import { adding, card, panel, facts, notes, page, dotted } from '../../kit/page'
+import { html, adding, card, panel, facts, notes, page, dotted } from '../../kit/page'
 import { amountsText, figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, kpi, kpis, rateText, toned, row, rows } from '../../kit/records'
 import { monthFilter } from '../../kit/choices'
 import { field, form } from '../../kit/form'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { chosenHere, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -30,16 +29,12 @@ export function vAIQC() {
       totals(board, view.month ? `${view.month} ` : `近 ${board.days} 天`),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
-      ifMay(
-        'qc.edit',
-        adding('＋ 录入抽检记录', () => enterSampling()),
-      ),
-      board.manual.length
-        ? card(
-            '手工抽检',
-            rows(board.manual, (each) => samplingRow(each)),
-          )
-        : nothing,
+      may('qc.edit') && adding('＋ 录入抽检记录', () => enterSampling()),
+      board.manual.length > 0 &&
+        card(
+          '手工抽检',
+          rows(board.manual, (each) => samplingRow(each)),
+        ),
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
     ],
   })
@@ -69,7 +64,7 @@ function defectBars({ defects }: QualityBoard) {
   const lines = defects.map(({ type, amounts, cnt }, at) =>
     barRow(defectName(type), sizes[at]!, most, 'red', `${amountsText(amounts)} / ${cnt} 次`),
   )
-  return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
+  return lines.length > 0 && card('不良类型分布', bars(lines, true))
 }
 
 function trendBars({ trend }: QualityBoard) {
@@ -80,7 +75,7 @@ function trendBars({ trend }: QualityBoard) {
       barRow(d, sizes[at]!, most, 'blue', `${figuresText(checked)} · ${rate}%`),
     )
     .slice(-10)
-  return lines.length ? card('抽检与合格率趋势', bars(lines, true)) : nothing
+  return lines.length > 0 && card('抽检与合格率趋势', bars(lines, true))
 }
 
 function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: QualityBoard['recent'][number]) {
@@ -99,12 +94,7 @@ function samplingRow(sampling: QualityBoard['manual'][number]) {
   return row({
     title: `${date} · ${batch || product || '-'}`,
     text: `抽 ${checked} · 不良 ${defects}`,
-    end:
-      mayUndo &&
-      ifMay(
-        'qc.edit',
-        takeBack(() => apiPost('/aiqc/undo', { id })),
-      ),
+    end: mayUndo && may('qc.edit') && takeBack(() => apiPost('/aiqc/undo', { id })),
   })
 }
 

@@ -1,6 +1,5 @@
 /** The inspection orders, and the sheet in which an inspector gives the result of one. */
-import { button, empty, facts, note, minuteOf } from '../../kit/page'
-import { html, nothing } from 'lit-html'
+import { html, button, empty, facts, note, minuteOf } from '../../kit/page'
 import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
@@ -10,7 +9,7 @@ import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, rateText, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
-import { myName, ifMay, may } from '../../shell/session/user'
+import { myName, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, chosenHere, to, redraw } from '../../shell/routing/routing'
@@ -67,8 +66,8 @@ function orderRow(order: InspectionOrder) {
     text: [
       `${SOURCES[source_type]} · ${source_no || '—'} · ${idt}`,
       html`送检 ${fmt(qty)}
-      ${unit}${ok_qty ? html` · 合格 ${toned(fmt(ok_qty), 'green')}` : nothing}${
-        ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
+      ${unit}${!!ok_qty && html` · 合格 ${toned(fmt(ok_qty), 'green')}`}${
+        !!ng_qty && html` · 不合格 ${toned(fmt(ng_qty), 'red')}`
       }${defect_type && ` · ${worded(defect_type)}`}`,
     ],
     open: () => judge(order),
@@ -109,17 +108,14 @@ function judge(order: InspectionOrder) {
         ['送检数量', `${fmt(qty)} ${unit}`],
         ['结果', result],
       ),
-      INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings()) : recorded(order),
-      mayUndo
-        ? ifMay(
-            'qc.edit',
-            takeBack(
-              () => apiPost('/qc/insp/undo', { id }),
-              undefined,
-              () => (box.close(), redraw()),
-            ),
-          )
-        : nothing,
+      INSPECTION_STATES[result].waiting ? may('qc.edit') && findings() : recorded(order),
+      mayUndo &&
+        may('qc.edit') &&
+        takeBack(
+          () => apiPost('/qc/insp/undo', { id }),
+          undefined,
+          () => (box.close(), redraw()),
+        ),
     ],
     { id: 'qiSheet' },
   )

@@ -1,16 +1,15 @@
 /** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
-import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { passRate, resultOf } from '../../../api/equipment/quality/rules'
 import { goodRate } from '../../../api/warehouse/units'
-import { adding, button, ways, card, toast } from '../../kit/page'
+import { html, adding, button, ways, card, toast } from '../../kit/page'
 import { withWeekday, ymd } from '../../kit/dates'
 import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form, type Values } from '../../kit/form'
 import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedule/records'
 import { onlyHere, remove } from '../../shell/storage/only-here'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, here, to } from '../../shell/routing/routing'
 import { inTrade, worded } from '../../shell/words/industry-words'
@@ -37,13 +36,11 @@ export async function vQCHome() {
         kpi('返工批次', judged('返工')),
         kpi('待复检', judged('待复检')),
       ),
-      ifMay(
-        'qc.view',
+      may('qc.view') &&
         ways(
           button('📋 检验单（来料/完工）', to('vQCInsp')),
           button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true), counted?.pending ? 'main' : ''),
         ),
-      ),
       adding('＋ 质检记录', () => enterRecord(draw)),
       card(
         `质检记录（${QUALITY_LOG.length}）`,
@@ -71,7 +68,7 @@ function recordRow(record: QualityRecord, forget: () => unknown) {
     mark: tag(verdict, COLOURS[verdict]),
     text: [
       `${oid && `工单 ${oid} · `}${withWeekday(date)}`,
-      html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${fail ? ` · 不合格 ${fail}` : nothing}`,
+      html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${!!fail && ` · 不合格 ${fail}`}`,
       ...(note ? [note] : []),
     ],
     buttons: [button('删除', forget, 'small danger')],

@@ -1,11 +1,11 @@
 /** The editor of the products' bills of materials: lines are pasted in, and deleted one by one. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Reply } from '../../../api/contract'
 import { billLinesOf, byProduct, twoCodesIn } from '../../../api/finance/costing/bill-rules'
 import type { ListedBill } from '../../../api/finance/costing/sheets'
 import type { BillLine } from '../../../api/sales/orders/mrp'
-import { link, callout, card, stack, toast } from '../../kit/page'
+import { html, link, callout, card, stack, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
@@ -85,7 +85,7 @@ export function openBill(products: () => Products) {
     () =>
       stack(
         pasted.view('导入 BOM', ({ text }) => importBill(text)),
-        problem ? callout(problem, 'amber') : nothing,
+        problem && callout(problem, 'amber'),
         unknownIn(products()),
         calledAlikeIn(products()),
         manyCards(

@@ -1,6 +1,5 @@
 /** How the company's costs are reckoned. An industry only advises; every setting can be chosen freely. */
 import type { ConfigFields } from '../../../api/finance/costing/config'
-import { html, nothing } from 'lit-html'
 import {
   type Advised,
   ALLOCS,
@@ -12,12 +11,23 @@ import {
   PRESETS,
   UNITS,
 } from '../../../api/finance/costing/choices'
-import { actionBar, button, callout, card, panel, note, sideBySide, stack, type View } from '../../kit/page'
+import {
+  html,
+  actionBar,
+  button,
+  callout,
+  card,
+  panel,
+  note,
+  sideBySide,
+  stack,
+  type View,
+} from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -121,9 +131,7 @@ function editor({ config, diff }: Loaded, draw: () => void) {
       title,
       stack(
         choices(title, options, picked[name], pick(name), name === 'meter_unit' ? undefined : advised[name]),
-        diff.includes(name)
-          ? callout(`⚠ 已自定义（行业推荐：${nameOf(options, advised[name])}）`, 'amber')
-          : nothing,
+        diff.includes(name) && callout(`⚠ 已自定义（行业推荐：${nameOf(options, advised[name])}）`, 'amber'),
       ),
     )
   }
@@ -149,9 +157,9 @@ function editor({ config, diff }: Loaded, draw: () => void) {
         figures.fields('energy_price', 'from'),
       ),
     ),
-    ifMay('fin.edit', [
+    may('fin.edit') && [
       button('🚀 打开初始化向导（建产线 + 配工序）', to('vInitWiz')),
       actionBar(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
-    ]),
+    ],
   ]
 }

@@ -1,10 +1,11 @@
 /** The month's cost sheets, and the trial costing of a product from its bill of materials. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import {
+  html,
   actions,
   button,
   ways,
@@ -23,7 +24,7 @@ import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, chosenHere, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
@@ -40,10 +41,7 @@ export function vCostSheet() {
       page(
         { back: backTo('返回费控中心', 'vCost'), title: '🧮 成本核算', sub: 'BOM 展开 · 材料+人工+制造费用' },
         ways(
-          ifMay(
-            'prices',
-            button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
-          ),
+          may('prices') && button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
           button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', to('vCostCfg')),
         ),
         content,
@@ -52,10 +50,8 @@ export function vCostSheet() {
     content([month, bills]) {
       products = bills
       const { period } = chosen
-      const edit = ifMay(
-        'fin.edit',
-        button('BOM 维护', () => openBill(() => products), bills.length ? '' : 'main'),
-      )
+      const edit =
+        may('fin.edit') && button('BOM 维护', () => openBill(() => products), bills.length ? '' : 'main')
       if (!month) return [lock(), actions(edit)]
       return [
         // A month is closed in the next one.
@@ -116,10 +112,8 @@ function openTrial(products: Products, period: string) {
           result = reply.ok
             ? [
                 trialBoxes(reply.data),
-                ifMay(
-                  { module: 'fin', edit: true, prices: true },
+                may({ module: 'fin', edit: true, prices: true }) &&
                   button('保存成本单', () => saveTrial(reply.data), 'main'),
-                ),
               ]
             : callout(reply.msg || '试算失败', 'red')
           box.redraw()

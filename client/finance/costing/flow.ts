@@ -1,15 +1,14 @@
 /** One work order's way through the line's segments, with the cost of each and the action that is due. */
-import { html, nothing } from 'lit-html'
 import { INSPECTION_STATES } from '../../../api/equipment/states'
 import { ALLOCS, METHODS, nameOf, UNITS } from '../../../api/finance/costing/choices'
 import type { Step } from '../../../api/finance/costing/config'
 import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costing/segments'
 import { round, yuan } from '../../../api/money'
-import { button, callout, panel, empty, note, type View, card, facts, stack } from '../../kit/page'
+import { html, button, callout, panel, empty, note, type View, card, facts, stack } from '../../kit/page'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/records'
 import { FULL_COST } from '../../production/orders/fields-and-marks'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, to } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
@@ -38,9 +37,9 @@ export function vOpFlow(wo_no: string) {
       const waiting = segs.filter(isWaiting).length
       const last = segs.findLast(({ done }) => done)
       const mistyped =
-        undo && may('mes.edit')
-          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), `段${last?.seg_no}的报工`)
-          : nothing
+        undo &&
+        may('mes.edit') &&
+        takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), `段${last?.seg_no}的报工`)
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
@@ -48,7 +47,7 @@ export function vOpFlow(wo_no: string) {
           costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
           () => reportSegment(wo, segment, costs?.cfg.energy_price),
           // Once it has been inspected, that comes first.
-          segment === last && (isWaiting(segment) || !segment.good_qty) ? mistyped : nothing,
+          segment === last && (isWaiting(segment) || !segment.good_qty) && mistyped,
         ),
       )
       return [
@@ -58,7 +57,7 @@ export function vOpFlow(wo_no: string) {
           kpi('工步数', step_count),
           kpi('报工点', checkpoint_count),
         ),
-        costs ? costFigures(costs) : nothing,
+        costs && costFigures(costs),
         callout(
           '一条线连续走料 → 段末才出半成品 → 质检合格 → 转下一条线。段内工步不单独报工，成本按段摊销。',
         ),
@@ -85,7 +84,7 @@ function costFigures(costs: FlowCosts) {
     ),
     panel([
       note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
-      costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
+      !!costs.overhead_total && line('制造费用（上次重算）', yuan(costs.overhead_total)),
       line(FULL_COST, html`<b>${yuan(costs.total)}</b>`),
       line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
     ]),
@@ -101,15 +100,13 @@ function segmentCard(
 ) {
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
-  const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
+  const bad = !!bad_qty && tinted(` · 不良 ${bad_qty}`, 'red')
   return card(
     [tag(`段${seg_no}`, 'blue'), seg_name],
     stack(
       html`<div>${steps.map((step, at) => stepLine(step, at, steps, made))}</div>`,
-      cost ? costBox(steps, made, cost) : nothing,
-      segment.done
-        ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)} ${undo}`)
-        : nothing,
+      cost && costBox(steps, made, cost),
+      segment.done && note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)} ${undo}`),
       dueAction(segment, made, report),
     ),
     tag(qc_status ?? '未开始', colour),
@@ -122,7 +119,7 @@ function stepLine(step: Step, at: number, steps: Step[], made: string) {
   return line(
     html`${mark}
     ${step.is_checkpoint ? html`<b>${step.name}</b>` : step.name}${consumeOnlyTag(!step.is_checkpoint)}`,
-    html`<small>${stepRating(step, made)}${step.is_checkpoint ? tinted(' ●报工', 'red') : nothing}</small>`,
+    html`<small>${stepRating(step, made)}${!!step.is_checkpoint && tinted(' ●报工', 'red')}</small>`,
   )
 }
 
@@ -146,9 +143,9 @@ function costBox(
 function dueAction(segment: Segment, made: string, report: () => void) {
   const { done, can_start, checkpoint_name, line_qty } = segment
   if (!done && can_start)
-    return ifMay(
-      { module: ['fin', 'mes'], edit: true },
-      button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
+    return (
+      may({ module: ['fin', 'mes'], edit: true }) &&
+      button(html`📝 段末报工（${checkpoint_name}）`, report, 'main')
     )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
   if (isWaiting(segment)) {

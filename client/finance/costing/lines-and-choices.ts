@@ -1,12 +1,11 @@
 /** What the costing screens share. */
 import './costing.css'
-import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
 import { tag } from '../../kit/records'
-import { spread, type View } from '../../kit/page'
+import { html, spread, type View } from '../../kit/page'
 import { costsLocked } from '../../production/orders/fields-and-marks'
 
 export const lock = () => costsLocked('材料、人工和制造费用属于敏感数据。')
@@ -14,8 +13,8 @@ export const lock = () => costsLocked('材料、人工和制造费用属于敏�
 export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
   html`<div class="cost-line ${look}">${spread(name, figure)}</div>`
 
-export const consumeOnlyTag = (shown: boolean) => (shown ? html` ${tag('纯消耗')}` : nothing)
-export const unpricedTag = (shown?: boolean) => (shown ? html` ${tag('无单价，未计入', 'amber')}` : nothing)
+export const consumeOnlyTag = (shown: boolean) => shown && html` ${tag('纯消耗')}`
+export const unpricedTag = (shown?: boolean) => shown && html` ${tag('无单价，未计入', 'amber')}`
 
 /** `unit` is what the line's output is counted in. */
 export const stepRating = ({ power_kw, speed, speed_unit, man_count }: TemplateStep, unit: string) =>
@@ -38,8 +37,8 @@ export function choices<Key extends string>(
           html`<label class="row taps ${k === chosen ? 'on' : ''}">
             <input type="radio" name=${label} .checked=${live(k === chosen)} @click=${() => choose(k)} />
             <span class="main">
-              <b>${n}${k === advised ? tag('行业推荐', 'green') : nothing}</b>
-              ${d ? html`<p>${d}</p>` : nothing}
+              <b>${n}${k === advised && tag('行业推荐', 'green')}</b>
+              ${d && html`<p>${d}</p>`}
             </span>
           </label>`,
       )}

@@ -1,9 +1,9 @@
 /** The report at a segment's end. Where a web runs, hours, metres and pieces follow whichever of them is typed. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { round } from '../../../api/money'
-import { callout, note, notes, type View, toast, facts } from '../../kit/page'
+import { html, callout, note, notes, type View, toast, facts } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'

@@ -1,6 +1,5 @@
 /** Sets costing up in six steps: the industry, three settings, the first line and its steps. */
 import { progress } from '../../kit/records'
-import { html, nothing } from 'lit-html'
 import {
   adviceOf,
   type Advised,
@@ -19,7 +18,7 @@ import {
   type TemplateStep,
 } from '../../../api/finance/costing/templates'
 import { groupBy } from '../../../api/groups'
-import { actionBar, button, callout, card, panel, note, stack, type View, toast } from '../../kit/page'
+import { html, actionBar, button, callout, card, panel, note, stack, type View, toast } from '../../kit/page'
 import { Editor } from '../../kit/edits'
 import { ask, myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -114,7 +113,7 @@ function draw(wizard: Wizard) {
     progress(step + 1, STEPS.length),
     content(wizard),
     actionBar(
-      step > 0 ? button('上一步', () => move(wizard, -1)) : nothing,
+      step > 0 && button('上一步', () => move(wizard, -1)),
       step === STEPS.length - 1
         ? button('完成并创建', () => finish(wizard), 'main')
         : button('下一步', () => (content === lineStep ? takeLine(wizard) : move(wizard, 1)), 'main'),
@@ -135,7 +134,7 @@ function industryStep(wizard: Wizard) {
     chooseSettings(wizard, { cost_method, alloc_base, meter_unit })
   }
   return [
-    wizard.force ? note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。') : nothing,
+    wizard.force && note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。'),
     note('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
     choices('行业', INDUSTRIES, wizard.industry, choose),
   ]

@@ -1,11 +1,10 @@
 /** What each work order has cost, and of what. */
-import { html, nothing } from 'lit-html'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
 import { inLargeUnit, percent, yuan } from '../../../api/money'
-import { actions, button, card, empty, note, notes, stack, type View, toast } from '../../kit/page'
+import { html, actions, button, card, empty, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, shares, tinted, row, rows } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { newKey } from '../../shell/requests/request-keys'
 import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
@@ -35,8 +34,7 @@ export function vCostWo() {
         kpi('能耗', ...inLargeUnit(summary.energy)),
         kpi('制造', ...inLargeUnit(summary.oh)),
       ),
-      ifMay(
-        'fin.edit',
+      may('fin.edit') &&
         actions(
           button(
             progress || '🔄 全部重算',
@@ -49,8 +47,7 @@ export function vCostWo() {
           ),
           button('📄 汇总到成本单', sumUpInSheets),
         ),
-      ),
-      rows(list, costRow, empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始')))),
+      rows(list, costRow, empty('还没有核算记录', may('fin.edit') && note('点「全部重算」开始'))),
       costsReach.more('查看更早的工单', list.length < summary.count, redraw),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
@@ -141,7 +138,7 @@ async function openDetail(wo_no: string) {
 }
 
 function breakdown({ mats, labor, stdHours, energy, stdKwh, energyPrice }: CostDetail) {
-  const box = (title: string, lines: View[]) => (lines.length ? card(title, lines) : nothing)
+  const box = (title: string, lines: View[]) => lines.length > 0 && card(title, lines)
   return [
     box(
       '材料明细',

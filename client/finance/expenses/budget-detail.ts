@@ -1,15 +1,15 @@
 /** One department's budget for one item: its months, its claims and its changes. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
 import { round, yuan, numberWithUnit } from '../../../api/money'
-import { actionBar, button, callout, card, facts, notes, spread, toast, note } from '../../kit/page'
+import { html, actionBar, button, callout, card, facts, notes, spread, toast, note } from '../../kit/page'
 import { askText } from '../../kit/dialogs'
 import { progress, toned, row, rows } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { passOver, to, show } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
@@ -53,7 +53,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
             ? nothing
             : may(BUDGET_KEEPING)
               ? button('调整预算', () => changeBudget(budget), 'main')
-              : ifMay(BUDGETING, button('申请调整预算', to('vBudgetReq'), 'main')),
+              : may(BUDGETING) && button('申请调整预算', to('vBudgetReq'), 'main'),
           button('返回列表', () => show('vCost')),
         ),
       ]
@@ -81,7 +81,7 @@ function execution(budget: Budget) {
         [over ? '超支' : '剩余', toned(rest, over ? 'red' : 'green')],
       ),
     ]),
-    over ? callout(`⚠ 该科目已超预算 ${rest}，建议复核支出或申请预算调整。`, 'red') : nothing,
+    over && callout(`⚠ 该科目已超预算 ${rest}，建议复核支出或申请预算调整。`, 'red'),
   ]
 }
 

@@ -1,11 +1,11 @@
 /** What the screens of expense control share. */
 import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { yuan } from '../../../api/money'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
-import { button, spread, type View } from '../../kit/page'
+import { html, button, spread, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'

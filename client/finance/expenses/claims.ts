@@ -1,12 +1,12 @@
 /** The hub's claims: the list with its decisions, a new claim, and the page on which staff see their own. */
 import { BUDGETING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
 import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
 import {
+  html,
   adding,
   button,
   decision,
@@ -53,7 +53,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', reached: Rea
       text: [
         `${no} ｜ ${date} ｜ ${dept} · ${by}`,
         memo,
-        alike ? toned(`同额报销：${alike.no} ${alike.by} ${alike.date}，请核对是否同一笔`, 'amber') : nothing,
+        alike && toned(`同额报销：${alike.no} ${alike.by} ${alike.date}，请核对是否同一笔`, 'amber'),
       ],
       buttons:
         may(BUDGETING) &&
@@ -68,15 +68,14 @@ export function claimList(claims: Expenses, tab: Status | '全部', reached: Rea
   const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
   return [
     card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, reached, line, '暂无记录')),
-    tab !== '全部' && stateOf(tab).waits && documents?.count
-      ? callout(
-          spread(
-            others,
-            link('审批中心 ›', () => show('vApprovalCenter')),
-          ),
-          'amber',
-        )
-      : nothing,
+    !!(tab !== '全部' && stateOf(tab).waits && documents?.count) &&
+      callout(
+        spread(
+          others,
+          link('审批中心 ›', () => show('vApprovalCenter')),
+        ),
+        'amber',
+      ),
   ]
 }
 

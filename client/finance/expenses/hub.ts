@@ -1,7 +1,7 @@
 /** The expense-control hub: the figures of budgets and claims, and the way to every other finance screen. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
 import {
@@ -14,11 +14,11 @@ import {
   yearMonths,
 } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { adding, button, link, callout, card, empty, spread, type View } from '../../kit/page'
+import { html, adding, button, link, callout, card, empty, spread, type View } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned, row, rows, kpiWay, entrances, type Entrance } from '../../kit/records'
-import { ifMay, may, state } from '../../shell/session/user'
+import { may, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { show, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
@@ -90,10 +90,7 @@ export async function vCost(tab?: Tab): Promise<void> {
       const requests = allRequests.filter(({ st }) => stateOf(st).waits)
       const hub = { book, viewed, claims, requests, openTab, reloadOn }
       return [
-        ifMay(
-          BUDGETING,
-          adding('＋ 新增费用报销', () => newExpense(book, () => reloadOn('待审批'))),
-        ),
+        may(BUDGETING) && adding('＋ 新增费用报销', () => newExpense(book, () => reloadOn('待审批'))),
         figures(hub),
         alertPanel(hub),
         chipRow(hub),
@@ -143,19 +140,9 @@ function alertPanel({ book }: Hub) {
     const usage = `${each.rate}%（${yuan(each.used)}/${fmt(each.budget)}）`
     return spread(placeName(each), toned(usage, each.rate > 100 ? 'red' : 'amber'))
   })
-  const rest = alerts.length > 4 ? `还有 ${alerts.length - 4} 项…` : nothing
+  const rest = alerts.length > 4 && `还有 ${alerts.length - 4} 项…`
   return callout(
-    [
-      spread(
-        title,
-        ifMay(
-          BUDGETING,
-          link('设置 ›', () => alertSet(book.alert)),
-        ),
-      ),
-      lines,
-      rest,
-    ],
+    [spread(title, may(BUDGETING) && link('设置 ›', () => alertSet(book.alert))), lines, rest],
     over ? 'red' : 'amber',
   )
 }
@@ -193,10 +180,7 @@ function execution({ book, reloadOn }: Hub) {
   // The alert panel holds the way to the settings only while it has something to warn of.
   const settings = budgetAlerts(book).length
     ? nothing
-    : ifMay(
-        BUDGETING,
-        link('预警设置', () => alertSet(book.alert)),
-      )
+    : may(BUDGETING) && link('预警设置', () => alertSet(book.alert))
   return card(
     '部门预算执行',
     [
@@ -205,12 +189,12 @@ function execution({ book, reloadOn }: Hub) {
         (each) => budgetRow(each, [`已用 ${yuan(each.used)}`, restOf(each), `预算 ${yuan(each.budget)}`]),
         empty(
           '还没有预算',
-          ifMay(BUDGETING, button(may(BUDGET_KEEPING) ? '设置第一项预算' : '申请第一项预算', add, 'small')),
+          may(BUDGETING) && button(may(BUDGET_KEEPING) ? '设置第一项预算' : '申请第一项预算', add, 'small'),
         ),
       ),
       settings,
     ],
-    spread(link('⚙ 科目管理', to('vItems')), ifMay(BUDGETING, link(`＋ ${words}`, add))),
+    spread(link('⚙ 科目管理', to('vItems')), may(BUDGETING) && link(`＋ ${words}`, add)),
   )
 }
 

@@ -1,10 +1,10 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
 import { sum, yuan } from '../../../api/money'
-import { button, callout, card, empty, notes } from '../../kit/page'
+import { html, button, callout, card, empty, notes } from '../../kit/page'
 import { chips, search } from '../../kit/choices'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { photoRow } from '../../kit/pictures'

@@ -1,14 +1,13 @@
 /** The company's expense items, with what is budgeted and spent under each. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
-import { html, nothing } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { adding, button, callout, facts, page, spread } from '../../kit/page'
+import { html, adding, button, callout, facts, page, spread } from '../../kit/page'
 import { myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
 import { formBox, toHub } from './budget-lines'
@@ -29,10 +28,7 @@ export function vItems() {
     load: () => apiGet('/expense/items'),
     content: (items) => [
       rows(items, (item) => itemRow(item), '还没有费用科目'),
-      ifMay(
-        BUDGETING,
-        adding('＋ 新增科目', () => addItem()),
-      ),
+      may(BUDGETING) && adding('＋ 新增科目', () => addItem()),
     ],
   })
 }
@@ -47,9 +43,7 @@ function itemRow(item: ItemStats) {
     ],
     buttons: may(BUDGETING) && [
       button('重命名', () => renameItem(name), 'small'),
-      mayDelete(item)
-        ? button('删除', () => deleteItem(item), hasData(item) ? 'small' : 'small danger')
-        : nothing,
+      mayDelete(item) && button('删除', () => deleteItem(item), hasData(item) ? 'small' : 'small danger'),
     ],
   })
 }

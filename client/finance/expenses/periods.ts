@@ -1,6 +1,6 @@
 /** The hub's views of the budget year and of one month. */
 import { BUDGETING } from '../../../api/finance/expenses/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Budget, BudgetBook, Carry, Usage } from '../../../api/finance/expenses/budgets'
 import {
   carryIn,
@@ -13,9 +13,21 @@ import {
 } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { button, link, callout, card, facts, spread, type View, panel, twoLines, note } from '../../kit/page'
+import {
+  html,
+  button,
+  link,
+  callout,
+  card,
+  facts,
+  spread,
+  type View,
+  panel,
+  twoLines,
+  note,
+} from '../../kit/page'
 import { kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'
 import { carryDialog, undoCarry } from './budget-forms'
 import { monthChart, placeName, restOf, usageRow } from './budget-lines'
@@ -108,15 +120,12 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth)
       usage,
       [`已用 ${yuan(usage.used)}`, `${restOf(usage, '结余')}　预算 ${yuan(usage.budget)}`],
       {
-        mark: carried ? tag(`含结转 ${yuan(carried)}`, 'green') : nothing,
+        mark: !!carried && tag(`含结转 ${yuan(carried)}`, 'green'),
         buttons: [
           button('＋ 报销', () => openQuickClaim(item), 'small'),
-          balance && (!isOver(book) || month === 12)
-            ? ifMay(
-                BUDGETING,
-                button(`↗ 结转结余 ${yuan(balance)}`, () => carryDialog(book, item, month, balance), 'small'),
-              )
-            : nothing,
+          !!(balance && (!isOver(book) || month === 12)) &&
+            may(BUDGETING) &&
+            button(`↗ 结转结余 ${yuan(balance)}`, () => carryDialog(book, item, month, balance), 'small'),
         ],
       },
     )
@@ -134,12 +143,11 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth)
       monthOnMonth(total.used, month > 1 ? yearMonths(book)[month - 2]!.used : book.lastDecember),
     ),
     card('科目预算明细', rows(items, itemRow, '还没有费用科目')),
-    book.carries.length
-      ? card(
-          '结转记录',
-          rows(book.carries.slice(0, 8), (carry) => carryRow(carry)),
-        )
-      : nothing,
+    book.carries.length > 0 &&
+      card(
+        '结转记录',
+        rows(book.carries.slice(0, 8), (carry) => carryRow(carry)),
+      ),
     callout(
       '💡 月度预算按年度预算分解（年/12），执行率超 100% 自动标红；\n当月有结余可「结转」到后续月份，年度总额不变；\n点击年度柱状图的月份可快速跳转到该月。',
     ),
@@ -160,9 +168,6 @@ function carryRow(carry: Carry) {
     title: `${item}：${fromM} 月 → ${toYear ? `${toYear} 年 ` : ''}${toM} 月`,
     mark: toned(yuan(amt), 'green'),
     text: [id, by, at.slice(0, 16), memo].join(' ｜ '),
-    end: ifMay(
-      BUDGETING,
-      link('撤回', () => undoCarry(carry)),
-    ),
+    end: may(BUDGETING) && link('撤回', () => undoCarry(carry)),
   })
 }

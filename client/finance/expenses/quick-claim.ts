@@ -1,5 +1,4 @@
 /** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
-import { html, nothing } from 'lit-html'
 import { NO_INVOICE_REASONS, claimRuleText } from '../../../api/approval/claims'
 import {
   type InvoiceFault,
@@ -15,7 +14,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
 import { chainText } from '../../approval/documents/filing/flow-preview'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
-import { button, link, callout, note, notes, spread, toast } from '../../kit/page'
+import { html, button, link, callout, note, notes, spread, toast } from '../../kit/page'
 import { myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -95,7 +94,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
     faultOf,
     passes: ({ no, amt }) => [
       `发票号码 ${no}\n金额 ${yuan(amt)}\n已核对号码格式与是否重复使用，未连接税务查验平台`,
-      exceeds(claimed(), amt) ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber') : nothing,
+      exceeds(claimed(), amt) && toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber'),
     ],
     read(no): string {
       const amt = claimed() || round(100 + Math.random() * 900)

@@ -1,16 +1,15 @@
 /** Requests to change a budget: filing one, and an administrator's decision. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
-import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, CLAIM_STATES, MONTHS } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { actionBar, button, decision, callout, page, toast } from '../../kit/page'
+import { html, actionBar, button, decision, callout, page, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
 import { toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { decidesOn, ifMay, may } from '../../shell/session/user'
+import { decidesOn, may } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service, together } from '../../shell/requests/service'
@@ -59,10 +58,8 @@ export function vBudgetReq(tab = openTab) {
           (request) => requestRow(request),
           '暂无申请',
         ),
-        ifMay(
-          BUDGETING,
+        may(BUDGETING) &&
           actionBar(button('＋ 提交预算调整申请', () => newRequest(book, depts, filed), 'main')),
-        ),
       ]
     },
   })

@@ -1,6 +1,5 @@
 /** 固定资产: the register, its editor, and the month's depreciation. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { Asset } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
@@ -12,7 +11,7 @@ import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { loaded, saved, service, together } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { depreciate } from './depreciation'
@@ -37,18 +36,18 @@ export function vFinAssets() {
           kpi('净值', yuan(sum.net), '', '账面价值', 'ok'),
           kpi('月折旧', yuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
-        ifMay(BOOKKEEPING, [
+        may(BOOKKEEPING) && [
           adding('+ 新增资产', () => edit()),
           ways(
             button('计提折旧', () => depreciate(), isDue ? 'main' : ''),
             button('导入设备', () => importMachines()),
           ),
-        ]),
+        ],
         list.length
           ? rows(list, (asset) => assetRow(asset, () => openAsset(asset, edit)))
           : empty(
               '还没有资产',
-              ifMay(BOOKKEEPING, headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来')),
+              may(BOOKKEEPING) && headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来'),
               '🏢',
             ),
       ]
@@ -93,10 +92,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
         ['计提科目', `${subject_code} ${SUBJECTS.get(subject_code)!.name}`],
       ),
       actions(
-        ifMay(
-          BOOKKEEPING,
-          button('编辑', () => (box.close(), edit(asset))),
-        ),
+        may(BOOKKEEPING) && button('编辑', () => (box.close(), edit(asset))),
         button('折旧明细', () => tellDepreciation(asset)),
       ),
     ],
@@ -167,10 +163,7 @@ function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GE
   const box = editor.sheet(asset ? `编辑资产 ${asset.code}` : '新增资产', '保存', save, {
     id: 'faEdit',
     live: (draft) => callout(previewDepreciation(draft.origin_value, draft.dep_years, draft.salvage_rate)),
-    beside: [
-      asset ? button('删除资产', () => remove(asset), 'danger') : nothing,
-      button('取消', () => box.close()),
-    ],
+    beside: [asset && button('删除资产', () => remove(asset), 'danger'), button('取消', () => box.close())],
   })
 }
 

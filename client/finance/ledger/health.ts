@@ -1,19 +1,18 @@
 /** 数据体检: which data the books still lack, and the import of opening balances. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
 import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
-import { actions, button, callout, card, facts, type View, toast } from '../../kit/page'
+import { html, actions, button, callout, card, facts, type View, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt, progress, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here, isOpen, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -56,13 +55,11 @@ export function vFinHealth() {
     },
     content: (health) => [
       scorePanel(health),
-      ifMay(
-        BOOKKEEPING,
+      may(BOOKKEEPING) &&
         actions(
           button('📥 导入期初', () => importOpenings(), 'main'),
           button('初始化科目', () => addSubjects()),
         ),
-      ),
       [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) => card(mod, rows(checks, checkRow))),
     ],
   })
@@ -125,7 +122,7 @@ async function importOpenings() {
   const shown = before.data
   const hint = '1002\t银行存款\t500000\t\n1122\t应收账款\t120000\t\n2202\t应付账款\t\t80000'
   const pasted = form({ text: field.text('科目余额表', { lines: 7, hint }) })
-  let outcome: View = shown.list.length ? held(shown.list.length, shown) : nothing
+  let outcome: View = shown.list.length > 0 && held(shown.list.length, shown)
 
   const isBegun = () => shown.debit_total + shown.credit_total > 0
 
@@ -183,9 +180,9 @@ function imported(result: DataOf<'POST /fin/opening/import'>) {
   return callout(
     [
       `导入 ${result.imported} 个科目`,
-      missed ? tinted(`，${missed} 个未匹配`, 'red') : nothing,
+      !!missed && tinted(`，${missed} 个未匹配`, 'red'),
       `\n借方 ${yuan(result.debit_total)} · 贷方 ${yuan(result.credit_total)} · ${balanced ? '借贷平衡 ✓' : '借贷不平'}`,
-      missed ? tinted(`\n未匹配：\n${miss_list.join('\n')}`, 'red') : nothing,
+      !!missed && tinted(`\n未匹配：\n${miss_list.join('\n')}`, 'red'),
     ],
     balanced && result.imported ? 'green' : 'red',
   )

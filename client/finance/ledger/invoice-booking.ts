@@ -1,12 +1,12 @@
 /** 入账: one sheet shows what each open invoice is for. The accountant changes a wrong choice, and one tap books all. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
 import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { actionBar, button, link, callout, facts, spread, toast } from '../../kit/page'
+import { html, actionBar, button, link, callout, facts, spread, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
@@ -101,10 +101,10 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
         return [month, month ? `记入 ${Number(month.slice(5))} 月` : '记入本月'] as const
       })
       return [
-        lastMonth ? tabs(months, chosen.month, (month) => ((chosen.month = month), look())) : nothing,
+        lastMonth && tabs(months, chosen.month, (month) => ((chosen.month = month), look())),
         facts(['现在付款', yuan(pays)], ['抵扣进项税额', yuan(tax)], ...waits),
         sellers.map(cardOf),
-        hidden ? callout(html`另有 ${hidden} 张没有疑问 ${showAll}`, 'gray') : nothing,
+        !!hidden && callout(html`另有 ${hidden} 张没有疑问 ${showAll}`, 'gray'),
         actionBar(
           button('取消', close),
           button('入账', () => book(shown, chosen, done, look), 'main'),

@@ -1,15 +1,14 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
 import type { ListedInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
-import { actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
+import { html, actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
 import { monthFilter } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { newest, redraw } from '../../shell/routing/routing'
@@ -39,19 +38,18 @@ export function vFinInvoices() {
           kpi('待查验', sum.wait, '', `已查验 ${sum.verified}`, 'wn'),
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
-        ifMay(BOOKKEEPING, [
+        may(BOOKKEEPING) && [
           adding('+ 录入发票', () => edit()),
           actions(
             button('查验', () => verifyWaiting(waiting), waiting.length ? 'main' : ''),
             button('入账', () => bookInvoices()),
           ),
-        ]),
+        ],
         monthFilter('开票月份', shownMonth, pick),
-        dated
-          ? callout(
-              `${shownMonth} 开具 ${dated.count} 张，价税合计 ${yuan(dated.total)}，可抵扣进项税额 ${yuan(dated.tax)}`,
-            )
-          : nothing,
+        dated &&
+          callout(
+            `${shownMonth} 开具 ${dated.count} 张，价税合计 ${yuan(dated.total)}，可抵扣进项税额 ${yuan(dated.tax)}`,
+          ),
         list.length
           ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
@@ -69,10 +67,10 @@ function invoiceRow(invoice: ListedInvoice, open: () => unknown) {
     mark: [
       tag(invoice.type_name, 'blue'),
       tag(name, tone),
-      invoice.expense_id ? tag('已入账', 'green') : nothing,
-      invoice.later ? tag('暂不入账', 'gray') : nothing,
-      invoice.claim ? tag(`随报销入账 ${invoice.claim}`, 'green') : nothing,
-      invoice.payment ? tag(`随采购记账 ${invoice.payment}`, 'green') : nothing,
+      !!invoice.expense_id && tag('已入账', 'green'),
+      !!invoice.later && tag('暂不入账', 'gray'),
+      invoice.claim && tag(`随报销入账 ${invoice.claim}`, 'green'),
+      invoice.payment && tag(`随采购记账 ${invoice.payment}`, 'green'),
     ],
     text: [
       dotted(seller || '—', idate, category),
@@ -103,15 +101,12 @@ function showInvoice(invoice: ListedInvoice, edit: (invoice: ListedInvoice) => u
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
-      ifMay(
-        BOOKKEEPING,
+      may(BOOKKEEPING) &&
         actions(
           button('编辑', () => (box.close(), edit(invoice))),
-          invoice.status === INVOICE.waiting
-            ? button('查验', () => (box.close(), verifyWaiting([invoice.id])), 'main')
-            : nothing,
+          invoice.status === INVOICE.waiting &&
+            button('查验', () => (box.close(), verifyWaiting([invoice.id])), 'main'),
         ),
-      ),
     ],
     { id: 'invDetail' },
   )
@@ -174,7 +169,7 @@ function editInvoice(invoice: ListedInvoice | undefined, types: Record<string, s
     id: 'invEdit',
     live: () => verdictBox(verdict),
     beside: [
-      invoice ? button('删除发票', () => remove(invoice), 'danger') : nothing,
+      invoice && button('删除发票', () => remove(invoice), 'danger'),
       button('取消', () => box.close()),
     ],
   })

@@ -1,7 +1,6 @@
 /** 财务报表: one accounting period's statements, trial balance and vouchers, each on a tab. */
-import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { button, page, type View } from '../../kit/page'
+import { html, button, page, type View } from '../../kit/page'
 import { monthChoice, tabs } from '../../kit/choices'
 import { apiGet } from '../../shell/requests/rest'
 import { service } from '../../shell/requests/service'

@@ -1,10 +1,9 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan, numberWithUnit } from '../../../api/money'
-import { link, callout, card, panel, facts, notes, stack, toast } from '../../kit/page'
+import { html, link, callout, card, panel, facts, notes, stack, toast } from '../../kit/page'
 import { askText, sheet } from '../../kit/dialogs'
 import { tinted } from '../../kit/records'
 import { table } from '../../kit/table'
@@ -134,7 +133,7 @@ function explain(line: StatementLine) {
     headLine(`行次 ${row}`),
     facts(['本期金额', html`<b>${amountText(value)}</b>`]),
     card('填表说明', html`<p class="lines">${desc || '—'}</p>`),
-    formula ? card('计算公式', html`<code>${formula}</code>`) : nothing,
+    formula && card('计算公式', html`<code>${formula}</code>`),
   ]
   sheet(captionOf(line), content, { id: 'finDesc' })
 }

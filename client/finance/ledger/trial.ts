@@ -1,8 +1,7 @@
 /** The trial balance, and the ledger of one of its subjects. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
 import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
-import { link, callout, card, facts, notes, toast } from '../../kit/page'
+import { html, link, callout, card, facts, notes, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
 import { type Column, table } from '../../kit/table'
@@ -52,9 +51,8 @@ async function openLedger(code: string, period: string) {
     facts(['期初余额', amountText(open)]),
     rows(list, entryRow, '本期无发生'),
     facts(['期末余额', html`<b>${amountText(end)}</b>`]),
-    parts.length
-      ? table(parts, [['明细', ({ name }) => name || '未注明', 'name'], ...MOVEMENT, ['期末', endOf, 'sum']])
-      : nothing,
+    parts.length > 0 &&
+      table(parts, [['明细', ({ name }) => name || '未注明', 'name'], ...MOVEMENT, ['期末', endOf, 'sum']]),
   ]
   sheet(`${name} 明细账`, content, { id: 'finLedger' })
 }

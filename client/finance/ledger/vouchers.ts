@@ -1,6 +1,6 @@
 /** A period's vouchers, and the editor of one. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
@@ -8,11 +8,11 @@ import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import { type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
 import { closingDay } from '../../../api/times'
-import { adding, button, card, empty, facts, toast } from '../../kit/page'
+import { html, adding, button, card, empty, facts, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { amountText } from './book-period'
@@ -30,13 +30,9 @@ export function voucherList(list: Voucher[], period: string) {
         ? nothing
         : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
     ),
-    ifMay(
-      BOOKKEEPING,
-      adding('+ 新建凭证', () => edit()),
-    ),
-    list.length
-      ? rows(list, (voucher) => voucherRow(voucher, may(BOOKKEEPING) ? () => edit(voucher) : undefined))
-      : nothing,
+    may(BOOKKEEPING) && adding('+ 新建凭证', () => edit()),
+    list.length > 0 &&
+      rows(list, (voucher) => voucherRow(voucher, may(BOOKKEEPING) ? () => edit(voucher) : undefined)),
   ]
 }
 
@@ -119,7 +115,7 @@ function editVoucher(voucher: Voucher | undefined, period: string, proposed?: Pr
   editor.sheet(voucher ? `修改凭证 ${voucher.vno}` : '新建凭证', '保存凭证', save, {
     id: 'finVoucher',
     live: (draft) => voucherSum(draft.lines),
-    beside: voucher ? button('删除该凭证', () => remove(voucher), 'danger') : nothing,
+    beside: voucher && button('删除该凭证', () => remove(voucher), 'danger'),
   })
 }
 

@@ -1,17 +1,17 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import type { Status } from '../../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Balance, Leave } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button, callout, card, empty, note } from '../../kit/page'
+import { html, actions, button, callout, card, empty, note } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { ifMay, state } from '../../shell/session/user'
+import { may, state } from '../../shell/session/user'
 import { mirror, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
@@ -108,7 +108,7 @@ export async function vLeaveApprove() {
   )
   drawPage(
     { back: backToHr(), title: '请假审批', tools: waitingTag(waitingAmong(leaves.rows)) },
-    ifMay('hr.edit', actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr')))),
+    may('hr.edit') && actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr'))),
     card(
       '请假按人汇总',
       table(people, [

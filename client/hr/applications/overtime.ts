@@ -1,5 +1,4 @@
 /** Overtime: workers ask for it and exchange it for days off, supervisors decide. */
-import { nothing } from 'lit-html'
 import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import type { Overtime } from '../../../api/hr/requests'
@@ -38,7 +37,7 @@ export async function vOvertime() {
       rows(
         requests.rows,
         overtimeRow,
-        empty('暂无加班记录', decides ? note('员工提交的加班申请在这里审批') : nothing),
+        empty('暂无加班记录', decides && note('员工提交的加班申请在这里审批')),
       ),
     ),
     overtimeReach.more('查看更早的记录', requests.more),

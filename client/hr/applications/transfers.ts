@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf } from '../../org/departments/departments'
 import { worded } from '../../shell/words/industry-words'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
@@ -59,7 +59,7 @@ export async function vTransfer(emp?: string) {
     ),
     card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
     transfersReach.more('查看更早的记录', transfers.more),
-    ifMay('hr.edit', notes('通过后，请在员工档案里修改部门和岗位')),
+    may('hr.edit') && notes('通过后，请在员工档案里修改部门和岗位'),
   )
 }
 
@@ -78,7 +78,7 @@ function transferRow(transfer: Transfer) {
     mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
     buttons: toDo
-      ? ifMay('hr.edit', inRecord(transfer))
+      ? may('hr.edit') && inRecord(transfer)
       : verdictButtons(transfer, '/hr/transfer/decide', told),
   })
 }

@@ -1,9 +1,8 @@
 /** The list of assessments, one of them, and the user's own. */
-import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
 import { signed } from '../../../api/money'
 import { shortTime } from '../../../api/times'
-import { actions, adding, button, ways, callout, card, facts, notes, twoLines } from '../../kit/page'
+import { html, actions, adding, button, ways, callout, card, facts, notes, twoLines } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
@@ -11,7 +10,7 @@ import { photoRow } from '../../kit/pictures'
 import { loadEmployees } from '../../org/people/choices'
 import { EMPLOYEES } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
-import { ifMay, may, state } from '../../shell/session/user'
+import { may, state } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -41,7 +40,7 @@ export async function vAssess() {
         kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
         kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
       ),
-      ifMay('hr.edit', adding('+ 新增考核单', to('vAssessNew'))),
+      may('hr.edit') && adding('+ 新增考核单', to('vAssessNew')),
       ways(
         button('🏆 月度排名', () => show('vAssessRank')),
         button('⚙️ 规则模板', to('vKRules')),
@@ -119,9 +118,9 @@ export async function vAssessDetail(id: string) {
         ['状态', st ? tag(st) : tag('有效', 'green')],
       ),
     ),
-    note ? card('说明', html`<p class="lines">${note}</p>`) : nothing,
-    imgs.length ? card(`现场照片（${imgs.length}）`, photoRow(imgs)) : nothing,
-    loc ? card('考核定位', place(loc)) : nothing,
+    note && card('说明', html`<p class="lines">${note}</p>`),
+    imgs.length > 0 && card(`现场照片（${imgs.length}）`, photoRow(imgs)),
+    loc && card('考核定位', place(loc)),
     card(
       '该员工考核汇总',
       kpis(
@@ -136,7 +135,7 @@ export async function vAssessDetail(id: string) {
         row({ title: matter(each), text: `${each.date} ｜ ${each.by}`, end: points(each.score, '') }),
       ),
     ),
-    mayVoid(record) ? actions(button('作废此单', () => voidAssess(record), 'danger')) : nothing,
+    mayVoid(record) && actions(button('作废此单', () => voidAssess(record), 'danger')),
   )
 }
 
@@ -166,7 +165,7 @@ export async function vMyAssess() {
       kpi('处罚', countOf(mine, '处罚'), '次', '扣分'),
     ),
     card('考核明细', rows(mine, ownRow, '本月暂无考核记录')),
-    earlier.length ? card('其他月份', rows(earlier, ownRow)) : nothing,
+    earlier.length > 0 && card('其他月份', rows(earlier, ownRow)),
     notes('考核结果自动计入档案奖惩记录，影响月度绩效与评优。'),
   )
 }

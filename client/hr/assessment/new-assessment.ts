@@ -1,9 +1,20 @@
 /** Assessing one employee, or several alike. */
-import { html, nothing } from 'lit-html'
 import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
 import { signed } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actionBar, actions, button, buttons, callout, card, panel, empty, facts, note } from '../../kit/page'
+import {
+  html,
+  actionBar,
+  actions,
+  button,
+  buttons,
+  callout,
+  card,
+  panel,
+  empty,
+  facts,
+  note,
+} from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { toned, row, rows } from '../../kit/records'
@@ -171,9 +182,8 @@ function scoreLine(type: AssessType, emps: string[]) {
     note(
       `共 ${people.length} 人 · 本月得分：${people.map(({ name, score }) => `${name} ${base + score}`).join(' ／ ')}`,
     ),
-    strangers.length
-      ? callout(html`⚠️ ${strangers.join('、')} 不属于「${dept}」，仍可考核但请确认`, 'amber')
-      : nothing,
+    strangers.length > 0 &&
+      callout(html`⚠️ ${strangers.join('、')} 不属于「${dept}」，仍可考核但请确认`, 'amber'),
   ]
 }
 

@@ -1,10 +1,9 @@
 /** The month's ranking, and the statistics of all assessments. */
-import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Assessment } from '../../../api/hr/assessments'
 import { signed } from '../../../api/money'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
-import { button, card, panel, empty, notes } from '../../kit/page'
+import { html, button, card, panel, empty, notes } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress, toned, row, rows } from '../../kit/records'
 import { ready } from '../../shell/requests/service'

@@ -1,16 +1,15 @@
 /** The types of assessment and their rules. */
-import { html, nothing } from 'lit-html'
 import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/records'
 import { signed } from '../../../api/money'
-import { adding, button, buttons, link, card, note, notes, stack, twoLines } from '../../kit/page'
+import { html, adding, button, buttons, link, card, note, notes, stack, twoLines } from '../../kit/page'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -48,7 +47,7 @@ export async function vKRules() {
       sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
     },
     html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
-    ifMay('hr.edit', adding('+ 新增考核类型', to('vKTypeNew'))),
+    may('hr.edit') && adding('+ 新增考核类型', to('vKTypeNew')),
     notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
   )
 }
@@ -65,7 +64,7 @@ function typeCard(type: Type) {
   return card(
     edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
     stack(
-      type.meta ? note(`${dept} · ${cycle} · 基础分 ${base}`) : nothing,
+      type.meta && note(`${dept} · ${cycle} · 基础分 ${base}`),
       rows(
         byScore,
         ([at, rule]) =>
@@ -78,9 +77,9 @@ function typeCard(type: Type) {
           }),
         '暂无规则',
       ),
-      edits ? buttons(button('+ 添加规则', () => show('vKRuleNew', id), 'small')) : nothing,
+      edits && buttons(button('+ 添加规则', () => show('vKRuleNew', id), 'small')),
     ),
-    [`${rules.length} 条`, edits ? html` · ${link('删除类型', () => deleteType(type))}` : nothing],
+    [`${rules.length} 条`, edits && html` · ${link('删除类型', () => deleteType(type))}`],
   )
 }
 

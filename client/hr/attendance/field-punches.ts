@@ -1,5 +1,5 @@
 /** Punching away from the plant, and the head's confirmation. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
@@ -7,6 +7,7 @@ import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import {
+  html,
   actionBar,
   actions,
   button,
@@ -201,11 +202,10 @@ export async function vFieldConfirm(no: string) {
         ['现场照片', `📷 ${photo}`],
         ['当前状态', stateTag(st)],
       ),
-      photoUrl ? photoRow([photoUrl]) : nothing,
+      photoUrl && photoRow([photoUrl]),
     ]),
-    anomaly.length
-      ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')
-      : nothing,
+    anomaly.length > 0 &&
+      callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red'),
     !FIELD_PUNCH_STATES[st].waiting
       ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
       : punch.mayConfirm

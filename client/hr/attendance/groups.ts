@@ -1,9 +1,9 @@
 /** Attendance groups: who punches when and where. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
 import { OFFICE_HOURS } from '../../../api/hr/office-hours'
 import { isCoord } from '../../../api/hr/attendance-rules'
-import { actionBar, adding, button, buttons, callout, card, note, stack } from '../../kit/page'
+import { html, actionBar, adding, button, buttons, callout, card, note, stack } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
@@ -11,7 +11,7 @@ import { field, form, section } from '../../kit/form'
 import { locate } from '../../kit/position'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -53,11 +53,11 @@ function groupCard(group: AttGroup, at: number) {
     stack(
       html`<p class="lines">${lines.join('\n')}</p>`,
       at ? nothing : note('不在任何考勤组的员工按本组打卡'),
-      ifMay('hr.edit', buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small'))),
+      may('hr.edit') && buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small')),
     ),
     [
       tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
-      ifMay('hr.edit', toggle(`启用${name}`, on, switchGroup)),
+      may('hr.edit') && toggle(`启用${name}`, on, switchGroup),
     ],
   )
 }

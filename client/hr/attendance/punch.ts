@@ -1,10 +1,9 @@
 /** The punch screen. */
-import { html, nothing } from 'lit-html'
 import type { Hours, MyAttendance } from '../../../api/hr/attendance'
 import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { actions, button, link, callout, card, panel, facts, note, stack } from '../../kit/page'
+import { html, actions, button, link, callout, card, panel, facts, note, stack } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
@@ -29,13 +28,12 @@ export async function vAtt() {
     card(
       '本月统计',
       stack(
-        isWarned
-          ? callout(
-              html`⚠️ 迟到预警 ${tag(`本月 ${month.late} 次`, 'red')}<br />已达预警线（≥3
-                次），请留意考勤，将影响月度绩效`,
-              'red',
-            )
-          : nothing,
+        isWarned &&
+          callout(
+            html`⚠️ 迟到预警 ${tag(`本月 ${month.late} 次`, 'red')}<br />已达预警线（≥3
+              次），请留意考勤，将影响月度绩效`,
+            'red',
+          ),
         kpis(
           kpi('出勤', month.days, '天', `应出勤 ${month.expected} 天`),
           kpi(
@@ -59,7 +57,7 @@ export async function vAtt() {
       `⚠️ 需在打卡点 ${group.range} 米范围内才能打卡；不在范围内请用「外勤打卡」，需上传位置与现场照片，主管确认后才计入考勤`,
       'amber',
     ),
-    inField.length ? fieldCard(inField) : nothing,
+    inField.length > 0 && fieldCard(inField),
     card(
       '打卡记录',
       table(
@@ -123,7 +121,7 @@ function fieldCard(punches: FieldPunch[]) {
       rows(punches.slice(0, 3), ({ date, hm, type, st }) =>
         row({ title: `${shortDay(date)} ${hm} · ${type}`, end: stateTag(st) }),
       ),
-      waiting ? note(`⏳ ${waiting} 条待主管确认，确认后才计入考勤`) : nothing,
+      !!waiting && note(`⏳ ${waiting} 条待主管确认，确认后才计入考勤`),
     ],
     link('统计 ›', () => show('vFieldStats')),
   )

@@ -1,9 +1,9 @@
 /** The approval centre's block of field punches that wait for the user. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { tag, row, rows } from '../../kit/records'
-import { fold } from '../../kit/page'
+import { html, fold } from '../../kit/page'
 import { show } from '../../shell/routing/routing'
 
 export function waitingPunches(punches: readonly FieldPunch[]) {

@@ -1,5 +1,4 @@
 /** A department's salary calculation, and the attendance and reports behind it. */
-import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import {
   ALL_DEPTS,
@@ -17,6 +16,7 @@ import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { amountsText } from '../../kit/amounts'
 import {
+  html,
   actionBar,
   actions,
   button,
@@ -63,7 +63,7 @@ type Person = Awaited<ReturnType<typeof loadCalculation>>['people'][number]
 /** What the shown people did at steps without a price. */
 function unsetWarning(shown: readonly Person[]) {
   const steps = distinct(shown.flatMap(({ auto }) => auto.unset ?? []))
-  return steps.length ? callout(unsetPrices(steps), 'amber') : nothing
+  return steps.length > 0 && callout(unsetPrices(steps), 'amber')
 }
 
 const subtitle = (count: number) => html`发放月份 ${monthText(payrollMonth())} · ${dept} · ${count} 人`
@@ -106,7 +106,7 @@ export async function vSalaryCalc() {
         chips(depts, dept, (chosen) => ((dept = chosen), draw())),
       ),
       actions(
-        edits ? button('🧮 按考勤与工单自动核算', calculateByWork) : nothing,
+        edits && button('🧮 按考勤与工单自动核算', calculateByWork),
         button('📋 考勤与工单数据', to('vAttendBoard')),
       ),
       card(
@@ -124,7 +124,7 @@ export async function vSalaryCalc() {
         ),
       ),
       panel(totals(shown, '实发合计')),
-      edits ? panel(explanation.fields()) : nothing,
+      edits && panel(explanation.fields()),
       notes(
         '主管核算本部门员工工资，可逐个调整应发/扣款',
         `提交后生成「工资核算单」，审批链：${CHAIN}`,
@@ -133,7 +133,7 @@ export async function vSalaryCalc() {
       ),
       actionBar(
         button('📥 导出工资表', () => exportSheet(sheet)),
-        edits ? button('📤 提交工资核算', () => explanation.submit(submitForApproval), 'main') : nothing,
+        edits && button('📤 提交工资核算', () => explanation.submit(submitForApproval), 'main'),
       ),
     )
   }
@@ -217,8 +217,6 @@ export async function vAttendBoard() {
           ]),
       '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
     ),
-    may('hr.edit') && people.length
-      ? actionBar(button('🧮 按此数据自动核算', calculateByWork, 'main'))
-      : nothing,
+    may('hr.edit') && people.length > 0 && actionBar(button('🧮 按此数据自动核算', calculateByWork, 'main')),
   )
 }

@@ -1,5 +1,4 @@
 /** Correcting one payslip or a department's, and the log of corrections. */
-import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import {
   ALL_DEPTS,
@@ -14,7 +13,7 @@ import {
 import type { PayChange, Payslip, PaySheet } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
-import { actions, button, callout, panel, empty, facts, note, notes } from '../../kit/page'
+import { html, actions, button, callout, panel, empty, facts, note, notes } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -129,7 +128,7 @@ function typedAlready(slips: PaySheet['slips'], field: 'bonus' | 'deduct' = 'bon
   const adjusted = slips.filter((slip) => slip[field])
   const people = adjusted.slice(0, 8).map((slip) => `${slip.name} ${money(slip[field])}`)
   const more = adjusted.length > people.length ? ` 等 ${adjusted.length} 人` : ''
-  return adjusted.length ? callout(`${FIGURES[field]}已有：${people.join('、')}${more}`) : nothing
+  return adjusted.length > 0 && callout(`${FIGURES[field]}已有：${people.join('、')}${more}`)
 }
 
 function adjustedNote({ count, less }: DataOf<'POST /hr/pay/batch'>) {

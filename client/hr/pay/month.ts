@@ -1,11 +1,10 @@
 /** The month that the payroll screens are about, and what they share. */
-import { html } from 'lit-html'
 import { type Figures, money, payTotals } from '../../../api/hr/pay-rules'
 import { PAYSLIP_STATES, type PayslipState } from '../../../api/hr/states'
 import { thisMonth, monthText } from '../../../api/times'
 import { chips } from '../../kit/choices'
 import { tag, toned } from '../../kit/records'
-import { facts, type View } from '../../kit/page'
+import { html, facts, type View } from '../../kit/page'
 import { myRecord } from '../../org/people/myself'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'

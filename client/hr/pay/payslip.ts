@@ -1,11 +1,12 @@
 /** The user's own payslip, and the printed form of any. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { money, payFigures } from '../../../api/hr/pay-rules'
 import { round, sum, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { timeText, monthText } from '../../../api/times'
 import {
+  html,
   actions,
   button,
   callout,
@@ -46,17 +47,17 @@ export async function vMyPayslip(wanted = '') {
     ? callout('⏳ 本月工资尚未发放，发放后可在本页确认签收', 'amber')
     : empty('本月没有你的工资条', [
         note('工资发放后会出现在这里'),
-        seesPay() ? button('工资发放', to('vSalary'), 'small main') : nothing,
+        seesPay() && button('工资发放', to('vSalary'), 'small main'),
       ])
   drawPage(
     {
       title: '我的工资条',
-      sub: html`发放月份 ${monthText(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
+      sub: html`发放月份 ${monthText(month)}${st && html` · ${payStateTag(st)}`}`,
     },
-    months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
+    months.length > 1 && monthChips(months, month, (month) => show('vMyPayslip', month)),
     slip ? paidSlip(slip) : none,
-    pieces?.made.length || pieces?.others.length ? madeBy(pieces, slip) : nothing,
-    recent.length ? card('近 3 个月', trend(recent)) : nothing,
+    !!(pieces?.made.length || pieces?.others.length) && madeBy(pieces, slip),
+    recent.length > 0 && card('近 3 个月', trend(recent)),
     state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
   )
 }
@@ -77,7 +78,7 @@ function paidSlip(slip: Payslip) {
           ),
           notes('签收后不能再更正，金额有疑问请先联系人事'),
         ],
-    note ? callout(html`备注：${note}`, 'gray') : nothing,
+    note && callout(html`备注：${note}`, 'gray'),
     actions(button('🖨 打印 / 保存 PDF（带公章）', () => printPayslip(slip))),
   ]
 }
@@ -102,7 +103,7 @@ function madeBy({ made, wages, others, paid }: NonNullable<MyPay['pieces']>, sli
       ...others.map(({ why, amount }): [string, View] => [why, amount < 0 ? minus(-amount) : money(amount)]),
       ...(paid === undefined ? [] : [['工资条中的计件工资', html`<b>${money(paid)}</b>`] as [string, View]]),
     ),
-    slip && paid === undefined ? notes('这张工资条按月薪发放，报工工资不另计') : nothing,
+    slip && paid === undefined && notes('这张工资条按月薪发放，报工工资不另计'),
   ])
 }
 
@@ -170,7 +171,7 @@ export function printPayslip(slip: Payslip) {
         )}
       </table>
       <p class="net">实发工资（税后） <b>${money(payFigures(slip).net)}</b></p>
-      ${note ? html`<p>备注：${note}</p>` : nothing}
+      ${note && html`<p>备注：${note}</p>`}
       ${spread(
         html`<small>
           本工资条由系统自动生成，仅限本人查阅。<br />如有疑问请于发放后 7 日内向行政人事部提出复核。<br />

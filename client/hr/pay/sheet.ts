@@ -1,17 +1,16 @@
 /** The pay sheet: every slip of the month, and paying them. */
 import { stateOf } from '../../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
 import { ALL_DEPTS, calcsFor, money, payFigures, payTotals, salaryDocState } from '../../../api/hr/pay-rules'
 import { monthText } from '../../../api/times'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
-import { button, buttons, link, step, callout, card, notes, twoLines } from '../../kit/page'
+import { html, button, buttons, link, step, callout, card, notes, twoLines } from '../../kit/page'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/records'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { csvDownload } from '../../shell/session/reports'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -50,7 +49,7 @@ export async function vSalary(wanted = '') {
     },
     monthChips(months, month, (month) => show('vSalary', month)),
     scopeNotice((dept) => `仅显示【${dept}】工资数据`),
-    late ? lateMonth(late) : nothing,
+    late && lateMonth(late),
     calculationPanels(sheet),
     changedSince(slips),
     kpis(
@@ -61,12 +60,12 @@ export async function vSalary(wanted = '') {
     ),
     // What is due comes first: the calculation, then the payment.
     buttons(
-      ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
+      may('hr.edit') && (toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
       button('📥 导出', () => exportSheet(sheet), 'small'),
-      ifMay('hr.edit', [
+      may('hr.edit') && [
         button('👥 部门批量调整', to('vPayBatch'), 'small'),
         button('🧮 重算个税', () => recalculateTax(month), 'small'),
-      ]),
+      ],
     ),
     card(
       may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
@@ -104,9 +103,9 @@ const lateMonth = (month: string) =>
 
 function changedSince(slips: Slip[]) {
   const names = slips.filter((slip) => isUnpaid(slip) && slip.changed).map(({ name }) => name)
-  return names.length
-    ? callout(`⚠ 核算通过后有变动，需重新提交核算才能发放：${names.join('、')}`, 'amber')
-    : nothing
+  return (
+    names.length > 0 && callout(`⚠ 核算通过后有变动，需重新提交核算才能发放：${names.join('、')}`, 'amber')
+  )
 }
 
 /** One panel for each department that was submitted: its newest calculation. */
@@ -143,9 +142,10 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
-    (slip.changed || slip.early) && !slip.payable && isUnpaid(slip)
-      ? step('提交核算', () => submitOne(slip), true)
-      : nothing,
+    (slip.changed || slip.early) &&
+      !slip.payable &&
+      isUnpaid(slip) &&
+      step('提交核算', () => submitOne(slip), true),
     last,
   )
 }

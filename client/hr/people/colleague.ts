@@ -1,7 +1,7 @@
 /** What everybody may read of a colleague, and what they find of their own there. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { maskTel } from '../../../api/phones'
-import { actions, card, facts, notes, page } from '../../kit/page'
+import { html, actions, card, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
 import { row, rows, tiles } from '../../kit/records'
 import { type Employee, telOf, workingEmployees } from '../../org/people/employees'
@@ -36,7 +36,7 @@ export function colleaguePage(employee: Employee) {
       ? selfService(no)
       : actions(
           messageButton(employee, 'main'),
-          number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
+          number && html`<a class="btn" href="tel:${number}">📞 拨打电话</a>`,
         ),
     card(
       html`${dept} · 其他同事`,

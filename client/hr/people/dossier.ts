@@ -1,17 +1,16 @@
 /** An employee's dossier: the whole of it for whoever keeps the record, a card for everybody else. */
-import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { signed, yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { contractOf, contractState, inScope, isWorking } from '../../../api/org/employee-rules'
-import { button, buttons, callout, card, panel, facts, note, page } from '../../kit/page'
+import { html, button, buttons, callout, card, panel, facts, note, page } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { rows, tag } from '../../kit/records'
 import { choosePicture } from '../../kit/pictures'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { changeEmployee, type Employee, EMPLOYEES, telOf } from '../../org/people/employees'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawScreen, drawPage, here, redraw, screenNow, show } from '../../shell/routing/routing'
@@ -41,9 +40,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
       title: html`${name} 的资料`,
       tools: [
         messageButton(employee),
-        may('hr.edit') || no === myScope().no
-          ? button('✏️ 编辑', () => show('vEmpEdit', no), 'small')
-          : nothing,
+        (may('hr.edit') || no === myScope().no) && button('✏️ 编辑', () => show('vEmpEdit', no), 'small'),
       ],
     },
     panel(overview(employee)),
@@ -94,7 +91,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           ),
         ),
         card('奖惩记录', rewards(no)),
-        isDemoCompany() ? card('培训记录', demoTraining()) : nothing,
+        isDemoCompany() && card('培训记录', demoTraining()),
       ]}
     </div>`,
     card('操作', ways(employee)),
@@ -109,15 +106,13 @@ function overview(employee: Employee) {
   return [
     rows([personHead(employee, contractTag(employee), tags.length ? tags.map(tagChip) : '暂无标签')]),
     buttons(
-      ifMay('hr.edit', [
-        isWorking(employee) && (ended || endsSoon)
-          ? button('续签合同', () => renewContract(employee), 'small main')
-          : nothing,
+      may('hr.edit') && [
+        isWorking(employee) &&
+          (ended || endsSoon) &&
+          button('续签合同', () => renewContract(employee), 'small main'),
         button('📷 更换头像', () => setAvatar(employee), 'small'),
-      ]),
-      may('hr.edit') && myScope().all
-        ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small')
-        : nothing,
+      ],
+      may('hr.edit') && myScope().all && button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small'),
     ),
   ]
 }
@@ -151,15 +146,13 @@ function demoTraining() {
 function ways(employee: Employee) {
   const { no, name } = employee
   return buttons(
-    ifMay('hr.edit', [
+    may('hr.edit') && [
       button('续签合同', () => renewContract(employee), 'small'),
       button('调整岗位', () => show('vTransfer', no), 'small'),
-    ]),
+    ],
     button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
-    ifMay(
-      'hr.edit',
+    may('hr.edit') &&
       button(isWorking(employee) ? '办理离职' : '办理复职', () => toggleWorking(employee), 'small danger'),
-    ),
   )
 }
 

@@ -1,10 +1,10 @@
 /** The home of human resources, and the list of risks behind its cards. */
 import { contractOf, contractState, isWorking } from '../../../api/org/employee-rules'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
-import { adding, button, ways, callout, card, stack, twoLines } from '../../kit/page'
+import { html, adding, button, ways, callout, card, stack, twoLines } from '../../kit/page'
 import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -88,7 +88,7 @@ export async function vHr() {
           },
         ),
       ),
-      myScope().all ? adding('➕ 新增员工', () => show('vEmpNew')) : nothing,
+      myScope().all && adding('➕ 新增员工', () => show('vEmpNew')),
       card(
         '员工档案（点击查看）',
         stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),

@@ -1,11 +1,10 @@
 /** Many employees at once: in from a table, and out into one. */
 import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../kit/file-text'
-import { html, nothing } from 'lit-html'
 import { type ImportRow, parseImport, personKey } from '../../../api/hr/import-rules'
 import { contractState } from '../../../api/org/employee-rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button, buttons, card, locked, note, stack, twoLines, dotted } from '../../kit/page'
+import { html, actions, button, buttons, card, locked, note, stack, twoLines, dotted } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
 import { chooseFiles } from '../../kit/files'
@@ -67,7 +66,7 @@ export async function vEmpImport() {
         button('⬆ 导出全部', exportEmployees, 'small'),
       ),
       pasted.panel('解析并预览', checkRows),
-      parsed ? preview(parsed) : nothing,
+      parsed && preview(parsed),
     )
   draw()
 }

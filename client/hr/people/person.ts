@@ -1,11 +1,11 @@
 /** What an employee's dossier and their card for colleagues share: the head of the page, and the ways to reach them. */
-import { html, nothing } from 'lit-html'
-import { button, type View } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, button, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag, tags, row } from '../../kit/records'
 import type { Employee } from '../../org/people/employees'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { myScope } from '../employees-in-sight'
 
@@ -23,16 +23,13 @@ export function personHead(employee: Employee, mark: View, below?: View) {
   })
 }
 
-export const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
+export const headMark = ({ isHead }: Employee) => isHead && tag('部门主管', 'pur')
 export const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
 /** Nobody writes to themselves. */
 export const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
   employee.no === myScope().no
     ? nothing
-    : ifMay(
-        'chat.edit',
-        button('💬 发消息', () => chatWith(employee), look),
-      )
+    : may('chat.edit') && button('💬 发消息', () => chatWith(employee), look)
 
 async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCompany()) return say(`${name} 还没有开通账号，暂时不能发消息`)

@@ -1,10 +1,9 @@
 /** Fields whose value is chosen with a tap. */
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { monthBefore, monthText, thisMonth } from '../../../api/times'
 import { dropDown } from '../drop-down'
 import type { Field } from '../fieldset'
-import { note, type View } from '../page'
+import { html, note, type View } from '../page'
 import { searchable } from '../searchable'
 import { type Choices, listed, make, type Options, type Required } from './make'
 
@@ -162,6 +161,6 @@ function chipBox<Key>(
               >`,
           )}
         </div>
-        ${rest ? note(rest) : nothing}`,
+        ${rest && note(rest)}`,
   )
 }

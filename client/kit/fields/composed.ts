@@ -1,5 +1,5 @@
 /** Fields that hold other pieces: photos, a signature, rows of fields, a screen's own control. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import {
   type Draft,
   drawFields,
@@ -11,7 +11,7 @@ import {
   startOf,
   type Values,
 } from '../fieldset'
-import type { View } from '../page'
+import { html, type View } from '../page'
 import { photoStrip } from '../pictures'
 import { type Signature, signaturePad } from '../signature'
 import { make, type Options } from './make'

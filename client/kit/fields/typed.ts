@@ -1,5 +1,6 @@
 /** Fields that are typed into: texts, numbers, days and times. */
-import { html, nothing } from 'lit-html'
+import { html } from '../page'
+import { nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { numberIn, unitOf } from '../../../api/measures'
 import { isPhone, plainPhone } from '../../../api/phones'
@@ -182,7 +183,7 @@ function input(
       list=${suggest ? `${id}-list` : nothing}
       .value=${typed(held)}
       @input=${(event: Event) => hold(valueOf(event))}
-    />${suggest ? html`<datalist id="${id}-list">${fitting(suggest, held).map(([key, text]) => html`<option value=${key}>${text}</option>`)}</datalist>` : nothing}`
+    />${suggest && html`<datalist id="${id}-list">${fitting(suggest, held).map(([key, text]) => html`<option value=${key}>${text}</option>`)}</datalist>`}`
 }
 
 /** Of a longer list, only so many suggestions are drawn: those that fit what is typed. */

@@ -1,6 +1,5 @@
 /** What a viewer shows of a file. Each reader is loaded only when a file of its kind is opened. */
-import { html } from 'lit-html'
-import type { View } from '../page'
+import { html, type View } from '../page'
 import { PreviewFault, TOO_LARGE } from './fault'
 
 /** A file that lies at an address, or that the page holds. */

@@ -1,8 +1,7 @@
 /** Word-processing documents, spreadsheets and presentations. Their markup comes from outside, so it is cleaned. */
 import purify from 'dompurify'
 import { unzipSync } from 'fflate'
-import { html, nothing } from 'lit-html'
-import type { View } from '../page'
+import { html, type View } from '../page'
 import { PreviewFault, TOO_LARGE } from './fault'
 import { isArchive } from './archive'
 import type { Sheet } from './sheets.worker'
@@ -22,7 +21,7 @@ export async function sheetsOf(bytes: Uint8Array, signal: AbortSignal): Promise<
     ({ name, table, isCut }) =>
       html`<h3>📄 ${name}</h3>
         <div class="scroll" tabindex="0">${cleaned(table)}</div>
-        ${isCut ? html`<p class="note">表格较大，仅预览开头部分，完整内容请下载查看</p>` : nothing}`,
+        ${isCut && html`<p class="note">表格较大，仅预览开头部分，完整内容请下载查看</p>`}`,
   )
 }
 

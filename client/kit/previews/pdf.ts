@@ -1,7 +1,6 @@
 /** The pages of a PDF file, painted here because the page views of Android phones show none in a frame. */
-import { html } from 'lit-html'
 import { getDocument, type PDFDocumentProxy, PDFWorker } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import type { View } from '../page'
+import { html, type View } from '../page'
 import { PreviewFault } from './fault'
 
 /** What Chinese files without embedded fonts and scanned pages need. Each is fetched when a file asks for it. */

@@ -1,6 +1,5 @@
 /** Shows a file over the screen: pictures, videos, PDF files, documents, spreadsheets and presentations. */
-import { html, nothing } from 'lit-html'
-import { button, failed, loading, type View } from '../page'
+import { html, button, failed, loading, type View } from '../page'
 import { layer, say } from '../dialogs'
 import { endingOf, isPictureName } from '../file-kinds'
 import { pictureUrl } from '../links'
@@ -80,13 +79,13 @@ export function previewUrl(url: string | undefined, name = '') {
   openViewer({ id: 'pvUrl', name, close: '✕', tool }, async (show, signal) => {
     if (!kind || kind === 'slides')
       return show([html`<p class="empty">该格式（.${ending}）暂不支持在线预览</p>`, waysOut])
-    const above = kind === 'pdf' ? pdfHelp : nothing
+    const above = kind === 'pdf' && pdfHelp
     show([above, loading({ pdf: '加载中…', sheets: '加载表格中…', words: '加载文档中…' }[kind])])
     try {
       show([above, await contentOf(kind, address, signal)])
     } catch (error) {
       const reason = error instanceof PreviewFault ? error.message : '文件已损坏或格式不符'
-      show([above, failed(`预览失败：${reason}`), kind === 'sheets' ? waysOut : nothing])
+      show([above, failed(`预览失败：${reason}`), kind === 'sheets' && waysOut])
     }
   })
 }
@@ -112,11 +111,11 @@ function openViewer(
       html`<div class="preview">
         <header>
           <h2 class="one-line">${name}</h2>
-          ${tool ?? nothing}
+          ${tool}
           <button class="btn small" aria-label="关闭" @click=${self.close}>${close}</button>
         </header>
         <div class="preview-body" tabindex="0">${body}</div>
-        ${foot ?? nothing}
+        ${foot}
       </div>`,
     { id, as: 'box', closed: () => work.abort() },
   )

@@ -1,10 +1,10 @@
 /** A voice or video call with one colleague. Its panel lies over whatever screen is open. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls'
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { capture, stopTracks, video } from '../../kit/media'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { endings } from '../../shell/routing/endings'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { clockText } from '../../../api/times'
@@ -226,5 +226,5 @@ function controlsOf(call: Call) {
     trackSwitch('video', call.stream, redraw),
     namedRound('🔄', '翻转', () => switchCamera(call)),
   ]
-  return [trackSwitch('audio', call.stream, redraw), call.mode === 'video' ? forVideo : nothing, end]
+  return [trackSwitch('audio', call.stream, redraw), call.mode === 'video' && forVideo, end]
 }

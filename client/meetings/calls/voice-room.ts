@@ -1,7 +1,6 @@
 /** "多人会议": up to six colleagues talk in a room that they find by its code. Each is connected to every other. */
-import { html } from 'lit-html'
 import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
-import { button, card, note, toast } from '../../kit/page'
+import { html, button, card, note, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { section } from '../../kit/form'

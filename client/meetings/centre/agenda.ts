@@ -1,5 +1,5 @@
 /** The agenda in the meeting's editor: its items, their timeline, and each item's participants and seat plan. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Seat } from '../../../api/meetings/rooms'
 import { MOST_AGENDA_ITEMS } from '../../../api/meetings/limits'
 import {
@@ -12,7 +12,7 @@ import {
 import type { AgendaItem, Person } from '../../../api/meetings/sessions'
 import { firstLetters } from '../../../api/texts'
 import { instantOf } from '../../../api/times'
-import { actionBar, button, link, note, dotted, toast, card, spread, stack } from '../../kit/page'
+import { html, actionBar, button, link, note, dotted, toast, card, spread, stack } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { row, rows, tinted } from '../../kit/records'
@@ -70,7 +70,7 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
       ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), redraw()))}
     </div>
     <div class="search-line">
-      ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${at ? button('接上项', startAfterPrevious, 'small') : nothing}
+      ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${!!at && button('接上项', startAfterPrevious, 'small')}
     </div>
     ${spread(
       note(dotted(`参与 ${item.attendees.length} 人`, seated > 0 && `已排座 ${seated}`)),
@@ -79,7 +79,7 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
         ${button('🪑 排座', () => arrangeSeats(agenda, item, at), 'small')}
       </span>`,
     )}
-    ${item.attendees.length ? note(names(item.attendees)) : nothing}
+    ${item.attendees.length > 0 && note(names(item.attendees))}
   </div>`
 }
 
@@ -100,7 +100,7 @@ function timeline({ items, start, end }: Agenda) {
   return [
     spread(note('议程时间轴'), note(`${start.slice(11)} — ${end.slice(11)}`)),
     html`<div class="meet-timeline">${segments.map(segment)}</div>`,
-    warnings.length ? note(tinted(`⚠ ${warnings.slice(0, 2).join('；')}`, 'amber')) : nothing,
+    warnings.length > 0 && note(tinted(`⚠ ${warnings.slice(0, 2).join('；')}`, 'amber')),
   ]
 }
 
@@ -160,7 +160,7 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
   const seatButton = ({ label }: Seat) => {
     const holder = holderOf(label)
     return html`<button type="button" class=${holder ? 'green' : 'blue'} @click=${() => chooseSeat(label)}>
-      ${label}${holder ? html`<b>${firstLetters(holder.name, 3)}</b>` : nothing}
+      ${label}${holder && html`<b>${firstLetters(holder.name, 3)}</b>`}
     </button>`
   }
 

@@ -2,11 +2,22 @@
  * The replies and the check-in in a meeting's sheet. Each block loads by itself and answers the function that draws
  * it. A load that fails leaves the block as it was.
  */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Checkins, Door, Replies } from '../../../api/meetings/attendance'
 import type { Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actionBar, actions, button, decision, note, dotted, toast, spread, buttons } from '../../kit/page'
+import {
+  html,
+  actionBar,
+  actions,
+  button,
+  decision,
+  note,
+  dotted,
+  toast,
+  spread,
+  buttons,
+} from '../../kit/page'
 import { askText, layer, sheet } from '../../kit/dialogs'
 import { tag, tinted } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
@@ -29,7 +40,7 @@ export function replyBlock(session: Session, me: number, redraw: () => void, reo
   void load()
   return () => {
     if (replies?.is_host) return hostsView(replies, reopen)
-    return replies?.me_in ? ownReply(session, me, replies, load) : nothing
+    return replies?.me_in && ownReply(session, me, replies, load)
   }
 }
 
@@ -49,9 +60,10 @@ function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
     )
   return section(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [
     html`<div class="buttons">${list.map(chip)}</div>`,
-    invites.length
-      ? [note(tinted(`🙋 待我确认的邀请（${invites.length}）`, 'amber')), invites.map(invitation)]
-      : nothing,
+    invites.length > 0 && [
+      note(tinted(`🙋 待我确认的邀请（${invites.length}）`, 'amber')),
+      invites.map(invitation),
+    ],
   ])
 }
 
@@ -66,8 +78,8 @@ function ownReply(session: Session, me: number, { my_status, my_delegate }: Repl
     if (name) await answer('delegate', name)
   }
   return section('我的回执', [
-    my_status === 'ok' ? note(tinted('✅ 已确认参会', 'green')) : nothing,
-    my_status === 'delegate' ? note(tinted(`🔄 已安排 ${my_delegate} 代会`, 'amber')) : nothing,
+    my_status === 'ok' && note(tinted('✅ 已确认参会', 'green')),
+    my_status === 'delegate' && note(tinted(`🔄 已安排 ${my_delegate} 代会`, 'amber')),
     buttons(
       button('✓ 确认参会', () => answer('ok'), my_status === 'ok' ? 'small main' : 'small'),
       button('🔄 找人代会', sendDelegate, my_status === 'delegate' ? 'small main' : 'small'),
@@ -151,7 +163,7 @@ export function checkinBlock(session_id: number, redraw: () => void) {
         )
       : button('开启扫码签到', () => openCheckin(1), 'main'),
     linked.fields(),
-    door_name ? note(tinted(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`, 'green')) : nothing,
+    door_name && note(tinted(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`, 'green')),
   ]
 
   void load()
@@ -159,7 +171,7 @@ export function checkinBlock(session_id: number, redraw: () => void) {
     if (!checkins?.is_host && !checkins?.checkin_on) return nothing
     const { is_host, stats, list } = checkins
     return section(`签到（实到 ${stats.done} / ${stats.total}）`, [
-      is_host ? hostsControls(checkins) : nothing,
+      is_host && hostsControls(checkins),
       list.map(({ name, done, at, way }) =>
         spread(
           name,

@@ -1,17 +1,16 @@
 /** The tabs "预约会议室" and "我的预约", and the sheet in which a room is booked. */
 import { clockText } from '../../../api/times'
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
-import { button, decision, card, panel, empty, note, dotted, spread, stack } from '../../kit/page'
+import { html, button, decision, card, panel, empty, note, dotted, spread, stack } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows, tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { countTodos } from '../../messaging/notices/badges'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { controlDevices } from './devices'
@@ -24,10 +23,7 @@ export function roomsToBook(centre: Centre) {
   if (!centre.rooms.length) {
     const next = [
       begunBy('office.edit', note('去「会议室管理」添加，或点下面生成演示数据')),
-      ifMay(
-        'office.edit',
-        button('生成演示会议室', () => addSampleRooms()),
-      ),
+      may('office.edit') && button('生成演示会议室', () => addSampleRooms()),
     ]
     return panel(empty('还没有会议室', next, '🏛'))
   }
@@ -48,9 +44,9 @@ function roomCard(centre: Centre, room: Room) {
     stack(
       html`<div>
         ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
-        ${room.note ? note(room.note) : nothing}
-        ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
-        ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
+        ${room.note && note(room.note)}
+        ${last && note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`)}
+        ${admins.length > 0 && note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批'))}
       </div>`,
       photosOfRoom(room.photos, { most: 8 }),
       hourBlocks(room, books),
@@ -142,7 +138,7 @@ function bookingRow(centre: Centre, booking: Booking) {
       edge: 'gray',
       mark: tag('待审批', 'amber'),
       text: [about, '等待会议室管理员审批，通过后才能使用并控制设备'],
-      buttons: [booking.can_approve ? approvalButtons(centre, booking) : nothing, cancel],
+      buttons: [booking.can_approve && approvalButtons(centre, booking), cancel],
     })
   }
   if (booking.can_ctrl) {

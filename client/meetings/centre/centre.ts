@@ -103,9 +103,8 @@ function pendingCard(centre: Centre, most: number) {
     [`📝 待我审批（${pending.length}）`, tag('管理员权限', 'amber')],
     [
       rows(pending.slice(0, most).map(waiting)),
-      pending.length > most
-        ? link(`还有 ${pending.length - most} 条待审批`, () => show('vMeet', 'bookings'))
-        : nothing,
+      pending.length > most &&
+        link(`还有 ${pending.length - most} 条待审批`, () => show('vMeet', 'bookings')),
     ],
   )
 }

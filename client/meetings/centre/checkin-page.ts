@@ -1,11 +1,11 @@
 /** The page behind a meeting's QR code. Nobody signs in: an attendee taps their name, and is told their seat. */
 import '../../kit/look.css'
 import '../../kit/kit.css'
-import { html, nothing, render } from 'lit-html'
+import { render } from 'lit-html'
 import type { CheckinSheet } from '../../../api/meetings/attendance'
 import { ask, say } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
-import { card, panel, failed, loading, page, type View } from '../../kit/page'
+import { html, card, panel, failed, loading, page, type View } from '../../kit/page'
 import { initTheme } from '../../shell/frame/theme'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 
@@ -29,7 +29,7 @@ function drawSheet({ title, start_at, location, list }: CheckinSheet) {
     row({
       icon: [...person.name][0],
       title: person.name,
-      mark: person.at ? tag(`✓ ${person.at} 已签到`, 'green') : nothing,
+      mark: person.at && tag(`✓ ${person.at} 已签到`, 'green'),
       text: person.at ? seatLines(person) : '',
       open: person.at ? undefined : () => checkIn(person),
     })

@@ -1,7 +1,6 @@
 /** The sheet in which the maker of a running booking switches the room's devices. */
-import { html } from 'lit-html'
 import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
-import { button, callout, note, dotted } from '../../kit/page'
+import { html, button, callout, note, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'

@@ -1,5 +1,4 @@
 /** The sheet in which a meeting is started or changed. */
-import { nothing } from 'lit-html'
 import type { Booking } from '../../../api/meetings/bookings'
 import { MOST_FILE_BYTES } from '../../../api/meetings/limits'
 import { agendaByIds, minuteText } from '../../../api/meetings/rules'
@@ -130,7 +129,7 @@ function openEditor(
       form.fields('title', 'mtype', 'mform', 'booking_id', 'location', 'online_url', 'start_at', 'end_at'),
       attendeesEditor(editing),
       agendaOf(editing),
-      editing.booking ? seatingEditor(editing) : nothing,
+      editing.booking && seatingEditor(editing),
       materialsEditor(editing),
       form.fields('note'),
       actionBar(button(session ? '保存修改' : '发起会议', save, 'main')),

@@ -1,11 +1,10 @@
 /** What the tabs and sheets of the meeting centre share. */
-import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import type { Room, Seat } from '../../../api/meetings/rooms'
 import type { Person, Session } from '../../../api/meetings/sessions'
 import { dataAddress } from '../../kit/files'
-import { type View, dotted, toast } from '../../kit/page'
+import { html, type View, dotted, toast } from '../../kit/page'
 import { row, rows } from '../../kit/records'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { roleName } from '../../shell/session/user'

@@ -1,11 +1,11 @@
 /** A room's photos: thumbnails, the big view, and adding some. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Room } from '../../../api/meetings/rooms'
 import { MOST_PHOTOS } from '../../../api/meetings/limits'
 import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
-import { note, toast } from '../../kit/page'
+import { html, note, toast } from '../../kit/page'
 import { thumbnails } from '../../kit/pictures'
 import { upload } from './meeting-sheets'
 
@@ -20,7 +20,7 @@ export function photosOfRoom(
   const shown = photos.slice(0, most).map(({ url }) => url)
   return html`<div class="photos">
     ${thumbnails(shown, remove, (at) => enlarge(photos, at))}
-    ${photos.length > most ? html`<span class="photo meet-more">+${photos.length - most}</span>` : nothing}
+    ${photos.length > most && html`<span class="photo meet-more">+${photos.length - most}</span>`}
   </div>`
 }
 

@@ -1,9 +1,10 @@
 /** The tab "会议室管理", and the editor of a room with its seats, photos, devices and administrators. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { firstLetters } from '../../../api/texts'
 import {
+  html,
   actionBar,
   adding,
   button,
@@ -21,7 +22,7 @@ import {
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { field, form, section } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, savedAfterAsking } from '../../shell/requests/service'
@@ -31,10 +32,10 @@ import { tinted } from '../../kit/records'
 
 export function roomsToManage(centre: Centre) {
   return [
-    ifMay('office.edit', [
+    may('office.edit') && [
       adding('＋ 新增会议室', () => editRoom()),
       centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms()),
-    ]),
+    ],
     centre.rooms.length
       ? html`<div class="two">${centre.rooms.map((room) => roomCard(room))}</div>`
       : panel(empty('还没有会议室', nothing, '🏛')),
@@ -43,13 +44,12 @@ export function roomsToManage(centre: Centre) {
 
 function roomCard(room: Room) {
   const { name, location, capacity, open_h, close_h, devices, admins, remind_min, seat_layout } = room
-  const tools = ifMay(
-    'office.edit',
+  const tools =
+    may('office.edit') &&
     links(
       link('编辑', () => editRoom(room)),
       link('删除', () => deleteRoom(room.id)),
-    ),
-  )
+    )
   const about = [
     dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`),
     devices.length

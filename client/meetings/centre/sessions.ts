@@ -1,11 +1,12 @@
 /** The tab "会议", and the sheet that shows one meeting. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { HISTORY } from '../../../api/meetings/limits'
 import { sessionState, type SessionState } from '../../../api/meetings/rules'
 import { SESSION } from '../../../api/meetings/states'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
 import {
+  html,
   actions,
   adding,
   button,
@@ -51,7 +52,7 @@ export function sessionsTab(centre: Centre) {
     inState('done', 'cancel').toReversed(),
   ]
   const group = (title: string, list: Session[]) =>
-    list.length ? card(title, rows(list.map((session) => sessionRow(centre, session)))) : nothing
+    list.length > 0 && card(title, rows(list.map((session) => sessionRow(centre, session))))
   return [
     adding('＋ 发起会议', () => editSession(centre)),
     group('进行中 / 待结束', running),
@@ -101,27 +102,25 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
         ].join('\n'),
         'gray',
       ),
-      mform !== 'offline' && online_url
-        ? section(
-            '会议链接',
-            link(online_url, () => openAddress(online_url)),
-          )
-        : nothing,
-      attendees.length
-        ? section(
-            `参会人（${attendees.length}）`,
-            html`<div class="buttons">${attendees.map(({ name }) => tag(name, 'blue'))}</div>`,
-          )
-        : nothing,
+      mform !== 'offline' &&
+        online_url &&
+        section(
+          '会议链接',
+          link(online_url, () => openAddress(online_url)),
+        ),
+      attendees.length > 0 &&
+        section(
+          `参会人（${attendees.length}）`,
+          html`<div class="buttons">${attendees.map(({ name }) => tag(name, 'blue'))}</div>`,
+        ),
       replies(),
       checkins(),
       agendaBlock(session, centre.uid),
-      agenda ? section('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
-      materials.length ? card(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
-      session.note ? section('备注', html`<p class="lines">${session.note}</p>`) : nothing,
-      session.host_id === centre.uid || may({ role: 'manager', module: 'office', edit: true })
-        ? sessionActions(centre, session, self, reopen)
-        : nothing,
+      agenda && section('会议议程', html`<p class="lines">${agenda}</p>`),
+      materials.length > 0 && card(`会议材料（${materials.length}）`, rows(materials.map(materialRow))),
+      session.note && section('备注', html`<p class="lines">${session.note}</p>`),
+      (session.host_id === centre.uid || may({ role: 'manager', module: 'office', edit: true })) &&
+        sessionActions(centre, session, self, reopen),
     ],
     { id: 'meetSession' },
   )
@@ -136,11 +135,9 @@ function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
       title: `${seq}. ${title}`,
       end: end ? `${start} ~ ${end}` : start,
       text: [
-        attendees.length ? `参与（${attendees.length}）：${names(attendees)}` : nothing,
-        seated.length
-          ? `座位：${seated.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`
-          : nothing,
-        seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing,
+        attendees.length > 0 && `参与（${attendees.length}）：${names(attendees)}`,
+        seated.length > 0 && `座位：${seated.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`,
+        seats[me] && tag(`📍 你的座位：${seats[me]}`, 'green'),
       ],
     })
   }
@@ -184,7 +181,7 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
   return [
     actions(
       button('编辑', () => editSession(centre, id, reopen)),
-      status === SESSION.open ? statusButton('结束会议', SESSION.ended, '已结束') : nothing,
+      status === SESSION.open && statusButton('结束会议', SESSION.ended, '已结束'),
       status === SESSION.cancelled ? nothing : statusButton('取消会议', SESSION.cancelled, '已取消'),
       status === SESSION.open ? nothing : statusButton('恢复', SESSION.open, '已恢复'),
     ),

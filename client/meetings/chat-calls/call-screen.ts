@@ -1,10 +1,9 @@
 /** The screen of a chat call and of a meeting: a head, the tiles of who takes part, and the controls. */
-import { html, nothing } from 'lit-html'
 import { sheet } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
 import { video } from '../../kit/media'
-import { type View, toast } from '../../kit/page'
+import { html, type View, toast } from '../../kit/page'
 import { row, rows } from '../../kit/records'
 import { workingEmployees } from '../../org/people/employees'
 import { drawScreen, passOver } from '../../shell/routing/routing'
@@ -54,12 +53,11 @@ function screen(call: SimulatedCall, { title, tools, stage, below, more, invite 
     <footer>
       ${roundButton(muted ? '🔇' : '🎙', '静音', () => call.toggleMute(), { id: 'mute', pressed: muted })}
       ${
-        mode === 'video'
-          ? roundButton(camOff ? '🚫' : '📷', '关闭摄像头', () => call.toggleCam(), {
-              id: 'cam',
-              pressed: camOff,
-            })
-          : nothing
+        mode === 'video' &&
+        roundButton(camOff ? '🚫' : '📷', '关闭摄像头', () => call.toggleCam(), {
+          id: 'cam',
+          pressed: camOff,
+        })
       }
       ${roundButton(spk ? '🔊' : '📱', '听筒', () => call.toggleSpk(), { id: 'spk', pressed: !spk })} ${more}
       ${roundButton('📵', '挂断', () => call.hangup(), { look: 'end' })}
@@ -80,7 +78,7 @@ function grid(call: SimulatedCall, stage: View) {
   const isVideo = call.mode === 'video'
   if (names.length === 1) {
     if (!showsDemo()) return tile(call, ME)
-    return isVideo ? html`<div id="localBox">${tile(call, ME)}</div>` : nothing
+    return isVideo && html`<div id="localBox">${tile(call, ME)}</div>`
   }
   const focus = names.find((name) => name === call.focusName)
   if (!focus)
@@ -94,7 +92,7 @@ function tile(call: SimulatedCall, name: string, { taps = false, main = false } 
   const content = html`${picture(call, name)}
     <span class="who one-line">${name}${main ? ' · 主画面' : ''}</span>
     <span class="mic">${main ? '点击还原' : mic}</span>
-    ${call.answered ? html`<span class="joined">已接通</span>` : nothing}`
+    ${call.answered && html`<span class="joined">已接通</span>`}`
   return taps
     ? html`<button class="party-tile" @click=${() => setFocus(call, name)}>${content}</button>`
     : html`<div class="party-tile">${content}</div>`

@@ -1,9 +1,8 @@
 /** The demonstration's call from a chat. The callee's phone rings on this same device, so the user acts both ends. */
-import { html } from 'lit-html'
 import { layer } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { render } from '../../kit/render'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { type Chat, CHATS } from '../../messaging/chats/chats'
 import { workingEmployees } from '../../org/people/employees'
 import { leaving, screenNow, show } from '../../shell/routing/routing'

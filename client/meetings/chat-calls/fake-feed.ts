@@ -1,6 +1,6 @@
 /** The moving pictures that stand for the cameras of simulated people. One loop paints them all. */
-import { html } from 'lit-html'
 
+import { html } from '../../kit/page'
 export const fakeFeed = (name: string) => html`<canvas data-feed=${name}></canvas>`
 
 let request = 0

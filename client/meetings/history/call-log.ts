@@ -60,7 +60,7 @@ function draw() {
       back: ['返回消息', () => show('vChatList')],
       title: '通话记录',
       sub: `${count} 条 ｜ 通话时长 ${total}`,
-      tools: showsDemo() ? onlyHere() : nothing,
+      tools: showsDemo() && onlyHere(),
     },
     kpisInLine(
       kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
@@ -90,11 +90,7 @@ function callRow(call: CallRecord) {
   return row({
     icon: tintedIcon(icon, colour),
     title: name,
-    mark: [
-      group ? tag('多人') : nothing,
-      miss ? tag('未接通', 'red') : nothing,
-      id || showsDemo() ? nothing : onlyHere(),
-    ],
+    mark: [group && tag('多人'), miss && tag('未接通', 'red'), id || showsDemo() ? nothing : onlyHere()],
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${clockText(dur)}`}`,
     end: links(
       roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),

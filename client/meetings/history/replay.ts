@@ -1,6 +1,5 @@
 /** The replay of a stream. No video was recorded: a clock runs, and the lines appear as they did. */
-import { html } from 'lit-html'
-import { actions, button, buttons, callout, card, panel, empty, facts, stack } from '../../kit/page'
+import { html, actions, button, buttons, callout, card, panel, empty, facts, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { part, type Parts } from '../../kit/drawing'

@@ -1,9 +1,8 @@
 /** "投屏" in the studio: files cover the stage, and the host's picture moves into a small box. */
-import { html } from 'lit-html'
 import { face } from '../../kit/face'
 import { chooseFiles } from '../../kit/files'
 import { video } from '../../kit/media'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { myName } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
 import { roundButton } from '../on-device/call-controls'

@@ -1,6 +1,6 @@
 /** "发起直播": the studio, and the report at the end of a stream. */
-import { html, nothing } from 'lit-html'
-import { actions, button, callout, facts } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, actions, button, callout, facts } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
@@ -50,13 +50,13 @@ function studio(live: Live) {
       ${share ? nothing : picture}
       <header ?hidden=${!!share}>
         <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
-        ${showsDemo() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
+        ${showsDemo() && html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>`}
         <span class="pill num" role="timer">${clockText(sec)}</span>
         <span class="fill"></span>
-        ${showsDemo() ? pillButton('👁 观众视角', () => openViewer(live)) : nothing}
+        ${showsDemo() && pillButton('👁 观众视角', () => openViewer(live))}
         ${roundButton('✕', '关闭直播间', closeLive, { look: 'small' })}
       </header>
-      ${share ? shareLayer(live, share) : nothing} ${danmuBox(live.lines)} ${micLink(live)}
+      ${share && shareLayer(live, share)} ${danmuBox(live.lines)} ${micLink(live)}
     </div>
     ${showsDemo() ? nothing : html`<p class="alone">${ALONE}</p>`}
     <footer>

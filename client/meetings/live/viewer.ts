@@ -1,8 +1,8 @@
 /** The demonstration's viewer: a second view that stands for a phone in the audience, and the mic link it asks for. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { layer } from '../../kit/dialogs'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { roundButton, danmuBox, pillButton, sayField } from '../on-device/call-controls'
 import { iconOf, type Share, shareBody } from '../on-device/shared-files'
 import type { Live } from './live'
@@ -26,12 +26,12 @@ export function openViewer(live: Live) {
           <header>
             <span class="pill title">${live.title.trim() || '崖柏生桩露天养护答疑'}</span>
             <span class="pill">👁 ${live.viewers}</span>
-            ${live.share ? html`<span class="pill blue">投屏中</span>` : nothing}
+            ${live.share && html`<span class="pill blue">投屏中</span>`}
             <span class="fill"></span>
             ${roundButton('✕', '关闭观众视角', self.close, { look: 'small' })}
           </header>
           ${danmuBox(live.viewer?.lines ?? [])}
-          ${live.mic ? html`<span class="pill green linked">🎤 已连麦</span>` : nothing}
+          ${live.mic && html`<span class="pill green linked">🎤 已连麦</span>`}
           ${repeat(
             hearts,
             (heart) => heart,

@@ -1,6 +1,6 @@
 /** What calls, meetings and the studio are drawn with. */
-import { html, nothing } from 'lit-html'
-import { busy, empty, type View } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, busy, empty, type View } from '../../kit/page'
 import './on-device.css'
 
 interface Round {

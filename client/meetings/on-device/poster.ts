@@ -1,6 +1,5 @@
 /** Pictures that are drawn on the device to be saved and passed on: a stream's figures, a meeting's minutes. */
-import { html } from 'lit-html'
-import { button, buttons, note, toast } from '../../kit/page'
+import { html, button, buttons, note, toast } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
 

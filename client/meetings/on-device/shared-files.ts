@@ -1,10 +1,9 @@
 /** Files that a host shows in the studio or in a meeting, one at a time. */
-import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { fmtSize } from '../../kit/file-kinds'
 import { dataAddress } from '../../kit/files'
-import type { View } from '../../kit/page'
+import { html, type View } from '../../kit/page'
 import { printTable } from '../../kit/print'
 import './on-device.css'
 import './shared-files.css'
@@ -83,7 +82,7 @@ export function turn(share: Share, by: 1 | -1) {
 export function shareTitle({ files, idx }: Share) {
   return html`<span class="pill blue">投屏中</span
     ><b class="one-line">${files[idx]!.name}</b>
-    ${files.length > 1 ? html`<span class="num">${idx + 1}/${files.length}</span>` : nothing}`
+    ${files.length > 1 && html`<span class="num">${idx + 1}/${files.length}</span>`}`
 }
 
 /** The file that is shown. It is drawn once, however often the clock beside it ticks. */
@@ -108,7 +107,7 @@ function content({ name, type, url, text = '', size, ext, note }: SharedFile): V
     <span>${iconOf(ext)}</span>
     <b>${name}</b>
     <p>${ext} · ${fmtSize(size)}</p>
-    ${note ? html`<p>${note}</p>` : nothing}
+    ${note && html`<p>${note}</p>`}
     <p>Office 文档需接入在线预览服务后展示</p>
     <p>可另存为 PDF / 图片后直接投屏</p>
   </div>`

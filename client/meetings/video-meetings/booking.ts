@@ -1,6 +1,5 @@
 /** "预约会议". The booking stays on this device: nobody is told of it. */
-import { html } from 'lit-html'
-import { actionBar, actions, button, callout, dotted } from '../../kit/page'
+import { html, actionBar, actions, button, callout, dotted } from '../../kit/page'
 import { ymdHM } from '../../kit/dates'
 import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'

@@ -1,8 +1,8 @@
 /** Live captions. Each line joins the meeting's chat, and so its minutes. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { touchSession } from '../../shell/ways-in/lockout'

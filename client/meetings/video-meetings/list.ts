@@ -1,8 +1,8 @@
 /** "视频会议": the meetings by when they take place. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { numberWithUnit } from '../../../api/money'
-import { adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
+import { html, adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
@@ -31,7 +31,7 @@ function draw() {
   const live = groups.get('🔴 进行中')?.length ?? 0
   const group = (heading: (typeof GROUPS)[number]) => {
     const meetings = groups.get(heading)
-    return meetings ? card(heading, rows(meetings, meetingRow), meetings.length) : nothing
+    return meetings && card(heading, rows(meetings, meetingRow), meetings.length)
   }
   drawPage(
     {
@@ -72,7 +72,7 @@ function meetingRow(meeting: Meeting) {
     ],
     buttons: [
       button(BY_STATE[key].start, () => show('vMeetRoom', code), key === 'done' ? 'small' : 'small main'),
-      sumAt ? button('📝 纪要', () => showSummary(meeting), 'small') : nothing,
+      sumAt && button('📝 纪要', () => showSummary(meeting), 'small'),
       button('✎ 编辑', () => editMeeting(meeting), 'small'),
       button('删除', () => deleteMeeting(meeting), 'small danger'),
     ],

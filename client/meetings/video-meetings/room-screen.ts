@@ -1,6 +1,6 @@
 /** The meeting room, with the host's menu and the meeting's chat. */
-import { html, nothing } from 'lit-html'
-import { button, empty, links, note, toast } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, button, empty, links, note, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
@@ -58,7 +58,7 @@ function hostMenu(room: RunningMeeting) {
   room.over(() =>
     sheet(`会议管理 · ${title}`, (self) => [
       note(`参会人 ${members.length} 人${showsDemo() ? '' : '（仅为纪要名单，未连线）'}`),
-      members.length ? rows(members.map((name) => memberRow(room, name))) : nothing,
+      members.length > 0 && rows(members.map((name) => memberRow(room, name))),
       rows([
         entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => invite(room)),
         entry('💬', '会议内聊天', () => openChat(room)),
@@ -85,7 +85,7 @@ function memberRow(room: RunningMeeting, name: string) {
   return row({
     icon: face('', name),
     title: name,
-    mark: muted ? tag('已静音', 'red') : nothing,
+    mark: muted && tag('已静音', 'red'),
     end: links(
       showsDemo() && button(muted ? '取消静音' : '静音', mute, muted ? 'small' : 'small danger'),
       button('移出', remove, 'small'),
@@ -169,9 +169,7 @@ function chooseShared(room: RunningMeeting) {
         note(showsDemo() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'),
         rows([
           way('📁', '从手机选择文件', '图片 / PDF / CSV / MD / 文本', () => pickFiles(room)),
-          showsDemo()
-            ? way('🖼', '用示例内容演示', '无需文件', () => startSharing(room, demoFiles()))
-            : nothing,
+          showsDemo() && way('🖼', '用示例内容演示', '无需文件', () => startSharing(room, demoFiles())),
         ]),
         button('取消', self.close),
       ]

@@ -1,6 +1,5 @@
 /** The summary of a meeting: its minutes to read, correct, copy, make a picture of, and take to-dos from. */
-import { html, nothing } from 'lit-html'
-import { actions, button, link, spread, type View, toast } from '../../kit/page'
+import { html, actions, button, link, spread, type View, toast } from '../../kit/page'
 import { ymdHM } from '../../kit/dates'
 import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -116,7 +115,7 @@ function showMinutes(
       </div>`,
       spread(
         link('✎ 编辑修正', toggleEditing),
-        unsaved ? button('保存修改', save, 'small main') : nothing,
+        unsaved && button('保存修改', save, 'small main'),
         link('🖼 生成图片', () => summaryPoster(meeting, summary.txt)),
       ),
       actions(

@@ -1,9 +1,10 @@
 /** The list of announcements, and one of them with its schedule and its confirmation. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
 import { type AnnouncementState, isDraft } from '../../../api/messaging/states'
 import { backendAddress } from '../../kit/backend'
 import {
+  html,
   actionBar,
   actions,
   adding,
@@ -22,7 +23,7 @@ import {
 } from '../../kit/page'
 import { ask, askText } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -49,13 +50,10 @@ export async function vAnnList() {
       title: '📢 通知公告',
       sub: `${count} 条 ｜ 我未读 ${unread}`,
     },
-    ifMay(
-      'notice.edit',
-      adding('+ 发布公告', () => show('vAnnEdit')),
-    ),
+    may('notice.edit') && adding('+ 发布公告', () => show('vAnnEdit')),
     ways(
       button('📋 公告模板', to('vAnnTpl')),
-      ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
+      may({ role: 'manager', module: 'notice', edit: true }) && button('📊 阅读统计', to('vAnnStats')),
     ),
     rows(list, announcementRow, empty('还没有公告', begunBy('notice.edit'))),
     listReach.more('查看更早的公告', list.length < count),
@@ -95,22 +93,22 @@ export async function vAnnDetail(id: number) {
     publication(announcement, announcement.maySchedule),
     panel([
       html`<p class="lines">${body}</p>`,
-      imgUrl ? html`<img class="carried" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
+      imgUrl && html`<img class="carried" src=${backendAddress(imgUrl)} alt="公告图片" />`,
     ]),
-    files.length ? card(`附件（${files.length}）`, stack(...attachedFiles(files))) : nothing,
+    files.length > 0 && card(`附件（${files.length}）`, stack(...attachedFiles(files))),
     panel(
       stack(
         html`<p>已读 ${reads.length} 人：${reads.join('、') || '—'}</p>`,
         buttons(
-          may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement)
-            ? pinButton(top, () => togglePin(announcement))
-            : nothing,
-          needRead && isRead ? tag('✅ 已读', 'green') : nothing,
+          may({ role: 'manager', module: 'notice', edit: true }) &&
+            !isDraft(announcement) &&
+            pinButton(top, () => togglePin(announcement)),
+          needRead && isRead && tag('✅ 已读', 'green'),
         ),
       ),
     ),
-    awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
-    awaitsMe ? actionBar(button('✅ 确认已读', () => confirm(id), 'main')) : nothing,
+    awaitsMe && notes('该公告需确认已读，未确认将出现在待办提醒中'),
+    awaitsMe && actionBar(button('✅ 确认已读', () => confirm(id), 'main')),
   )
 }
 
@@ -120,18 +118,17 @@ function publication(announcement: Announcement, maySchedule: boolean) {
     published: () => nothing,
     draft: () =>
       callout(
-        html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => publishNow(id))}`)}`,
+        html`📝 草稿（未发布）${may('notice.edit') && html`— ${link('立即发布', () => publishNow(id))}`}`,
         'gray',
       ),
     scheduled: () => [
       callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
-      maySchedule
-        ? actions(
-            button('立即发布', () => publishNow(id), 'main'),
-            button('改时间', () => reschedule(announcement)),
-            button('取消定时', () => cancelSchedule(id), 'danger'),
-          )
-        : nothing,
+      maySchedule &&
+        actions(
+          button('立即发布', () => publishNow(id), 'main'),
+          button('改时间', () => reschedule(announcement)),
+          button('取消定时', () => cancelSchedule(id), 'danger'),
+        ),
     ],
   }
   return shown[st]()

@@ -1,8 +1,7 @@
 /** Writing an announcement. */
-import { html, nothing } from 'lit-html'
 import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES, leftOpen } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
-import { actionBar, button, card, panel, note } from '../../kit/page'
+import { html, actionBar, button, card, panel, note } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { field, form, section } from '../../kit/form'
 import { may } from '../../shell/session/user'
@@ -69,7 +68,7 @@ export async function vAnnEdit(templateId?: number) {
       panel([
         button('🖼 添加图片', () => chosen.pickMedia('image'), 'small'),
         note(picture ? `已选：${picture.file.name}` : '未添加'),
-        picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
+        picture && html`<img class="carried" src=${picture.address} alt="" />`,
       ]),
       card('📎 附件（制度文件、PDF、表格等）', [
         button('+ 选择文件', () => chosen.pickFiles(), 'small'),

@@ -1,9 +1,8 @@
 /** Who has read each announcement, and urging the others. */
-import { html } from 'lit-html'
 import { readRate } from '../../../api/messaging/announcement-rules'
 import type { ReadFigures } from '../../../api/messaging/announcements'
 import { shortTime } from '../../../api/times'
-import { button, empty } from '../../kit/page'
+import { html, button, empty } from '../../kit/page'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { progress, tag, tinted, row, rows } from '../../kit/records'

@@ -1,5 +1,4 @@
 /** Templates of announcements. */
-import { nothing } from 'lit-html'
 import { ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate } from '../../../api/messaging/announcements'
 import { adding, button } from '../../kit/page'
@@ -63,7 +62,7 @@ export async function vAnnTplEdit(id?: number) {
           done: `模板已保存：${values.name}`,
           next: toTemplates,
         }),
-      { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
+      { beside: old && button('删除该模板', () => deleteTemplate(old), 'danger') },
     ),
   )
 }

@@ -1,5 +1,6 @@
 /** The banner that announces a message. */
-import { html, render } from 'lit-html'
+import { html } from '../../kit/page'
+import { render } from 'lit-html'
 import { avatar } from '../avatar'
 import { openChat } from './chats'
 import './new-message.css'

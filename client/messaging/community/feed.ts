@@ -1,16 +1,16 @@
 /** The community's feed, with its likes and comments. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { splitAtMentions } from '../../../api/messaging/mentions'
 import type { Post } from '../../../api/messaging/community'
 import { shortTime } from '../../../api/times'
 import { backendAddress } from '../../kit/backend'
-import { busy, button, buttons, card, empty, locked, note, stack, toast } from '../../kit/page'
+import { html, busy, button, buttons, card, empty, locked, note, stack, toast } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, row, rows } from '../../kit/records'
-import { myName, ifMay, may, whyNot } from '../../shell/session/user'
+import { myName, may, whyNot } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, newest, show, to } from '../../shell/routing/routing'
@@ -61,14 +61,13 @@ function draw(feed: Feed) {
     {
       title: TITLE,
       sub: `${total} 条动态 · 全员可见`,
-      tools: may({ role: 'admin', module: 'chat', edit: true })
-        ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
-        : nothing,
+      tools:
+        may({ role: 'admin', module: 'chat', edit: true }) &&
+        button('⚙️ 板块设置', () => show('vCommSections'), 'small'),
     },
     chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
     chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
-    ifMay(
-      'chat.edit',
+    may('chat.edit') &&
       rows([
         row({
           icon: avatar({ name: myName() }),
@@ -77,7 +76,6 @@ function draw(feed: Feed) {
           open: to('vCommPost'),
         }),
       ]),
-    ),
     posts.length
       ? repeat(
           posts,
@@ -95,7 +93,7 @@ function postCard(feed: Feed, post: Post) {
   const toggleComments = () => (feed.boxes.set(id, !isOpen), draw(feed))
   const like = () => likePost(feed, post)
   return card(
-    [avatar({ name }), name, top ? tag('📌 置顶', 'amber') : nothing],
+    [avatar({ name }), name, top && tag('📌 置顶', 'amber')],
     stack(
       note(origin(post)),
       html`<p class="lines">${withMentions(text)}</p>`,
@@ -105,12 +103,9 @@ function postCard(feed: Feed, post: Post) {
         may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, like, 'small') : `❤️ ${likes}`,
         button(`💬 ${comments.length}`, toggleComments, 'small'),
       ),
-      isOpen ? commentBox(feed, post) : nothing,
+      isOpen && commentBox(feed, post),
     ),
-    ifMay(
-      { role: 'manager', module: 'chat', edit: true },
-      pinButton(top, () => topPost(feed, post)),
-    ),
+    may({ role: 'manager', module: 'chat', edit: true }) && pinButton(top, () => topPost(feed, post)),
     id,
   )
 }
@@ -132,8 +127,7 @@ function commentBox(feed: Feed, { id, comments }: Post) {
   return [
     comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`),
     comments.length ? nothing : note('还没有评论'),
-    ifMay(
-      'chat.edit',
+    may('chat.edit') &&
       html`<form class="search-line" @submit=${submit}>
         <input
           class="search"
@@ -145,7 +139,6 @@ function commentBox(feed: Feed, { id, comments }: Post) {
         />
         <button class="btn main">发送</button>
       </form>`,
-    ),
   ]
 }
 

@@ -1,7 +1,6 @@
 /** Writing a post. */
-import { html, nothing } from 'lit-html'
 import type { Employee } from '../../../api/org/people'
-import { actionBar, actions, button, card } from '../../kit/page'
+import { html, actionBar, actions, button, card } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { field, form, section } from '../../kit/form'
@@ -75,7 +74,7 @@ export async function vCommPost() {
           ${colleagues.map((each) => {
             const { name, dept } = each
             const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
-            const label = html`@${name}${hasNamesake ? `（${dept}）` : nothing}`
+            const label = html`@${name}${hasNamesake && `（${dept}）`}`
             return button(label, () => mention(each), 'small')
           })}
         </div>`,
@@ -90,14 +89,12 @@ function picked({ media, files }: ChosenFiles) {
   if (!media && !files.length) return html`<p class="note">未添加图片或视频</p>`
   const names = files.map(({ name }) => name).join('、')
   return [
-    media?.type === 'image'
-      ? html`<p class="note">🖼 图片：${media.file.name}</p>
-          <img class="carried" src=${media.address} alt="" />`
-      : nothing,
-    media?.type === 'video'
-      ? html`<p class="note">🎬 视频：${media.file.name}</p>
-          <video class="carried" src=${media.address} controls playsinline></video>`
-      : nothing,
-    files.length ? html`<p class="note">📎 ${files.length} 个文件：${names}</p>` : nothing,
+    media?.type === 'image' &&
+      html`<p class="note">🖼 图片：${media.file.name}</p>
+        <img class="carried" src=${media.address} alt="" />`,
+    media?.type === 'video' &&
+      html`<p class="note">🎬 视频：${media.file.name}</p>
+        <video class="carried" src=${media.address} controls playsinline></video>`,
+    files.length > 0 && html`<p class="note">📎 ${files.length} 个文件：${names}</p>`,
   ]
 }

@@ -1,7 +1,7 @@
 /** Writing with a friend. Nothing of it is kept on the device. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { button, link, empty, failed, loading } from '../../kit/page'
+import { html, button, link, empty, failed, loading } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
@@ -66,7 +66,7 @@ export async function vFriendChat(fid: number, name: string) {
     const older = () => ((most += SPAN), load())
     return [
       // The first message of two friends has the id 1.
-      msgs[0]!.id > 1 ? html`<p class="day">${link('更早的消息', older)}</p>` : nothing,
+      msgs[0]!.id > 1 && html`<p class="day">${link('更早的消息', older)}</p>`,
       msgs.map(
         ({ from_uid, content }) =>
           html`<div class="said ${from_uid === me ? 'own' : ''}">

@@ -1,7 +1,6 @@
 /** Friends in other companies: the list, the user's own code, and a scanned one. */
-import { html, nothing } from 'lit-html'
 import type { Friend, FriendCard } from '../../../api/messaging/friends'
-import { actions, button, decision, card } from '../../kit/page'
+import { html, actions, button, decision, card } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { qrCanvas } from '../../kit/qr'
 import { ready, saved } from '../../shell/requests/service'
@@ -20,20 +19,19 @@ export async function vFriendList() {
       button('📷 扫码加好友', () => show('vScan'), 'main'),
       button('📱 我的二维码', () => show('vMyQr')),
     ),
-    requests.length
-      ? card(
-          `新的好友申请（${requests.length}）`,
-          rows(requests, ({ reqId, name, company }) =>
-            row({
-              key: reqId,
-              icon: avatar({ name }),
-              title: name,
-              text: company,
-              buttons: decision(['拒绝', () => reject(reqId)], ['同意', () => accept(reqId)], 'small'),
-            }),
-          ),
-        )
-      : nothing,
+    requests.length > 0 &&
+      card(
+        `新的好友申请（${requests.length}）`,
+        rows(requests, ({ reqId, name, company }) =>
+          row({
+            key: reqId,
+            icon: avatar({ name }),
+            title: name,
+            text: company,
+            buttons: decision(['拒绝', () => reject(reqId)], ['同意', () => accept(reqId)], 'small'),
+          }),
+        ),
+      ),
     card(`我的好友（${friends.length}）`, rows(friends, friendRow, '还没有好友，扫一扫加一个吧')),
   )
 }
@@ -46,7 +44,7 @@ function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
     key: fid,
     icon: avatar({ name }),
     title: name,
-    mark: realname ? tag('已实名', 'green') : nothing,
+    mark: realname && tag('已实名', 'green'),
     text: lastMsg ? `${company} · ${lastMsg}` : company,
     end: unread ? html`<i class="unread">${unread}</i>` : undefined,
     open: () => show('vFriendChat', fid, name),
@@ -84,7 +82,7 @@ export async function vFriendAdd(scanned: string) {
     { title: '添加好友' },
     html`<section class="card empty">
       <div>${avatar({ name: person.name })}</div>
-      <b>${person.name} ${person.realname ? tag('已实名', 'green') : nothing}</b>
+      <b>${person.name} ${person.realname && tag('已实名', 'green')}</b>
       ${placeOf(person)} ${next[person.relation]}
     </section>`,
   )

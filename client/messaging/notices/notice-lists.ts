@@ -1,8 +1,8 @@
 /** The lists of notices: those that the back end holds for the user, and those that this device's operations wrote. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
-import { button, link, card, empty, note, page, type View } from '../../kit/page'
+import { html, button, link, card, empty, note, page, type View } from '../../kit/page'
 import { tag, tinted, row, rows } from '../../kit/records'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -31,7 +31,7 @@ export function newestNotices(): View {
   if (!SERVER_NOTICES.length) return nothing
   const open = () => show('vSysNotices')
   return card(
-    html`🔔 系统通知${SERVER_UNREAD ? tag(SERVER_UNREAD, 'red') : nothing}`,
+    html`🔔 系统通知${!!SERVER_UNREAD && tag(SERVER_UNREAD, 'red')}`,
     rows(
       SERVER_NOTICES.slice(0, 3).map((notice) =>
         row({
@@ -58,7 +58,7 @@ export function vSysNotices() {
     content({ list, unread, more }) {
       updateBadge()
       return [
-        unread ? button('全部标为已读', () => readAllServerNotices()) : nothing,
+        !!unread && button('全部标为已读', () => readAllServerNotices()),
         rows(
           list.map((notice) => serverNoticeRow(notice)),
           empty('暂无系统通知', undefined, '🔔'),
@@ -116,7 +116,7 @@ export function vNoticeAll() {
       unread = unreadNoticeCount() + waiting
       count = NOTICES.length + list.length
       return [
-        unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
+        !!unread && button('全部标为已读', () => allRead(waiting)),
         rows(
           [...NOTICES.map(noticeRow), ...list.map((notice) => serverNoticeRow(notice))],
           empty(

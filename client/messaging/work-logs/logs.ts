@@ -1,10 +1,9 @@
 /** Work logs: the user's own and the department's, one of them, and writing one. */
-import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { firstLetters } from '../../../api/texts'
 import { shortDay } from '../../../api/times'
-import { actionBar, adding, button, card } from '../../kit/page'
+import { html, actionBar, adding, button, card } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
@@ -67,10 +66,10 @@ export async function vWorklogView(id: number) {
       title: html`${name} 的工作日志`,
       sub: html`${dept} · ${shortDay(date)} · 工时 ${values.hours || '—'}h`,
     },
-    Object.entries(labels).map(([key, label]) =>
-      values[key] ? card(label, html`<p class="lines">${values[key]}</p>`) : nothing,
+    Object.entries(labels).map(
+      ([key, label]) => values[key] && card(label, html`<p class="lines">${values[key]}</p>`),
     ),
-    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
+    hasDifficulty(values) && actionBar(button('⚠️ 上报困难给上级', escalate, 'main')),
   )
 }
 

@@ -1,5 +1,4 @@
 /** The fields that a work log asks for. */
-import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Stored } from '../../../api/records'
 import { rowsOf } from '../../../api/messaging/work-log-rules'
@@ -34,7 +33,7 @@ export async function vWorklogTpl() {
 function fieldRow(field: LogField) {
   return row({
     title: field.label,
-    mark: field.req ? tag('必填', 'red') : nothing,
+    mark: field.req && tag('必填', 'red'),
     text: `提示语：${field.ph} · ${field.rows} 行 · ${field.req ? '必填' : '选填'}`,
     buttons: [
       button('编辑', () => editField(field), 'small'),

@@ -1,10 +1,9 @@
 /** The two ways in which an administrator makes an account: from scratch, or for an employee. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
 import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { isPhone } from '../../../api/phones'
-import { actionBar, button, callout, card, locked } from '../../kit/page'
+import { html, actionBar, button, callout, card, locked } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form, section } from '../../kit/form'

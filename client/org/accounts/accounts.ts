@@ -147,8 +147,8 @@ export async function deleteAccount({ id, u, n, st }: AccountRow) {
       })
     return [
       listDuties(duties),
-      works && passing(duties).length ? choice.fields('to') : nothing,
-      works ? choice.fields('leaves', 'day') : nothing,
+      works && passing(duties).length > 0 && choice.fields('to'),
+      works && choice.fields('leaves', 'day'),
       actions(button('确认删除', () => choice.submit(remove), 'danger')),
     ]
   })

@@ -1,7 +1,6 @@
 /** The signed-in user's own account, and what each role may use. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
-import { button, ways, card, panel, facts, notes } from '../../kit/page'
+import { html, button, ways, card, panel, facts, notes } from '../../kit/page'
 import { tinted } from '../../kit/records'
 import { myName, may, type Role, roleName, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'

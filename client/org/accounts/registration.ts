@@ -1,9 +1,8 @@
 /** Asking for an account from the sign-in card. An administrator of the company decides. */
 import { ROLE_NAMES } from '../../../api/rights'
-import { html } from 'lit-html'
 import { menu, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { link } from '../../kit/page'
+import { html, link } from '../../kit/page'
 import { myCompany } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'

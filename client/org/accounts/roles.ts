@@ -1,11 +1,12 @@
 /** The company's roles: what each permits, which member has which, and who the owner is. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
 import {
+  html,
   actionBar,
   adding,
   button,
@@ -25,7 +26,7 @@ import { ask, askWhich, type Layer, say, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loadPermissions } from '../../shell/frame/permissions'
-import { ifMay, may, state } from '../../shell/session/user'
+import { may, state } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { chosenHere, drawPage, here, newest, redraw, show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -94,13 +95,13 @@ function roles(draw: () => void) {
 
 function rolesTab() {
   return [
-    ifMay(RUNS_COMPANY, [
+    may(RUNS_COMPANY) && [
       adding('+ 新建角色', () => editRole(0)),
       ways(button('⚡ 推荐岗位角色', showRoleTemplates)),
-    ]),
+    ],
     ROLES.map(({ id, name, note, perms, isOwner }) =>
       card(
-        [name, isOwner ? tag('唯一', 'pur') : nothing],
+        [name, isOwner && tag('唯一', 'pur')],
         [
           html`<p class="note">${isOwner ? '全部权限' : `${perms.length} 项`}${note && ` · ${note}`}</p>`,
           isOwner
@@ -110,15 +111,12 @@ function rolesTab() {
         isOwner
           ? nothing
           : links(
-              ifMay(
-                RUNS_COMPANY,
-                link('编辑', () => editRole(id)),
-              ),
-              may('owner') ? link('删除', () => deleteRole(id)) : nothing,
+              may(RUNS_COMPANY) && link('编辑', () => editRole(id)),
+              may('owner') && link('删除', () => deleteRole(id)),
             ),
       ),
     ),
-    may('owner') ? button('+ 新建角色', () => editRole(0)) : nothing,
+    may('owner') && button('+ 新建角色', () => editRole(0)),
   ]
 }
 
@@ -131,7 +129,7 @@ function membersTab(draw: () => void) {
     row({
       icon: [...member.name][0] ?? '?',
       title: member.name,
-      mark: member.isOwner ? tag('主管理员', 'pur') : nothing,
+      mark: member.isOwner && tag('主管理员', 'pur'),
       text: `${member.dept || '—'} · ${member.account || member.phone}`,
       end: member.isOwner || !may('owner') ? roleOfMember(member) : roleChoice(member, roles),
     })
@@ -144,7 +142,7 @@ function membersTab(draw: () => void) {
     link('📋 角色变更记录 ›', showChanges),
     search(view.query, '搜索姓名 / 部门 / 账号', (text) => ((view.query = text), draw())),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
-    may('owner') && list.length > 1 ? button('🔄 移交主管理员', transferOwnership) : nothing,
+    may('owner') && list.length > 1 && button('🔄 移交主管理员', transferOwnership),
   ]
 }
 

@@ -1,11 +1,10 @@
 /** Who heads a department: one head, and any number of deputies. */
-import { html, nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { isEmployee } from '../../../api/org/who'
 import { chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { panel, empty, notes } from '../../kit/page'
+import { html, panel, empty, notes } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { drawPage, screenNow, show } from '../../shell/routing/routing'
 import { type Dept, placeOf, takeDepts } from './departments'
@@ -61,7 +60,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         scope,
         (scope) => show('vDeptHeadSet', dept, scope),
       ),
-      people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
+      people.length > MOST_CHIPS && search(wanted, '搜索姓名 / 部门 / 岗位', find),
       panel(
         people.length
           ? heads.view('保存主管', ({ numbers }) =>

@@ -1,12 +1,11 @@
 /** The organisation chart, and the people of one department with their telephones. */
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { maskTel } from '../../../api/phones'
-import { button, buttons, card, note, panel, empty, failed, loading, type View } from '../../kit/page'
+import { html, button, buttons, card, note, panel, empty, failed, loading, type View } from '../../kit/page'
 import { face } from '../../kit/face'
 import { tag, row } from '../../kit/records'
 import { table } from '../../kit/table'
-import { companyName, ifMay } from '../../shell/session/user'
+import { companyName, may } from '../../shell/session/user'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
@@ -29,33 +28,28 @@ function draw(none: View) {
       title: '组织架构',
       sub: '公司 · 部门 · 岗位',
     },
-    DEPTS.length
-      ? card(
-          companyName(),
-          html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
-        )
-      : nothing,
-    ifMay(
-      'hr.edit',
-      button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
-    ),
+    DEPTS.length > 0 &&
+      card(
+        companyName(),
+        html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+      ),
+    may('hr.edit') && button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
     DEPTS.length ? DEPTS.map((dept) => deptCard(dept, peopleOf(dept))) : panel(none),
-    DEPTS.length
-      ? card(
-          '部门概况',
-          table(DEPTS, [
-            ['部门', (dept) => html`${branch(dept)}${dept.n}`],
-            [
-              '岗位',
-              (dept) =>
-                peopleOf(dept)
-                  .map((employee) => employee.pos)
-                  .join('、'),
-            ],
-            ['人数', (dept) => peopleOf(dept).length, 'n'],
-          ]),
-        )
-      : nothing,
+    DEPTS.length > 0 &&
+      card(
+        '部门概况',
+        table(DEPTS, [
+          ['部门', (dept) => html`${branch(dept)}${dept.n}`],
+          [
+            '岗位',
+            (dept) =>
+              peopleOf(dept)
+                .map((employee) => employee.pos)
+                .join('、'),
+          ],
+          ['人数', (dept) => peopleOf(dept).length, 'n'],
+        ]),
+      ),
   )
 }
 
@@ -72,7 +66,7 @@ function deptCard(dept: Dept, people: Employee[]) {
 /** How far a department is indented, as a style. */
 export const level = (dept: Dept) => `--level: ${deptLevel(dept)}`
 
-export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
+export const branch = (dept: Dept) => dept.parent && '└ '
 
 export function vDeptContacts(dept: string) {
   const people = workingEmployees().filter((employee) => employee.dept === dept)
@@ -93,7 +87,7 @@ function contactRow(employee: Employee) {
     icon: face(avatar, name),
     title: name,
     mark: tag(pos),
-    text: html`${placeOf({ dept, pos })} ${number ? callLink(number, name, maskTel(number)) : nothing}`,
+    text: html`${placeOf({ dept, pos })} ${number && callLink(number, name, maskTel(number))}`,
     end: '详情',
     open: () => show('openEmp', no),
   })

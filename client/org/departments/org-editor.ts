@@ -1,17 +1,16 @@
 /** Where administrators keep the departments, their posts, and who belongs where. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
-import { adding, button, buttons, heading, link, actions, note } from '../../kit/page'
+import { html, adding, button, buttons, heading, link, actions, note } from '../../kit/page'
 import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
 import { backTo, redraw, show } from '../../shell/routing/routing'
@@ -41,7 +40,7 @@ export function vOrgMgr() {
       ),
       heading('部门与岗位'),
       DEPTS.map(deptPanel),
-      ifMay('hr.edit', [
+      may('hr.edit') && [
         adding('+ 新增部门', addDepartment),
         section(
           '人员归属调整',
@@ -49,7 +48,7 @@ export function vOrgMgr() {
           // This steps back: the page's main step is a new department.
           actions(button('确认调整', () => move.submit((values) => moveEmployee(values, move)))),
         ),
-      ]),
+      ],
     ],
   })
 }
@@ -63,30 +62,18 @@ function deptPanel(dept: Dept) {
     ${buttons(dept.p.length ? dept.p.map((post) => postChip(dept, post)) : note('暂无岗位'))}
     <p class="note">
       👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
-      ${ifMay(
-        RUNS_COMPANY,
-        link('设置主管 ›', () => show('vDeptHeadSet', dept)),
-      )}
+      ${may(RUNS_COMPANY) && link('设置主管 ›', () => show('vDeptHeadSet', dept))}
     </p>
-    ${ifMay(
-      'hr.edit',
-      note([`💰 工资计入：${wagesText(dept.wages)} `, link('更改 ›', () => chooseWages(dept))]),
-    )}
-    ${ifMay(
-      'hr.edit',
+    ${may('hr.edit') && note([`💰 工资计入：${wagesText(dept.wages)} `, link('更改 ›', () => chooseWages(dept))])}
+    ${
+      may('hr.edit') &&
       html`<div class="buttons">
-        ${ifMay(
-          RUNS_COMPANY,
-          button('⬆ 上级', () => setParent(dept), 'small'),
-        )}
+        ${may(RUNS_COMPANY) && button('⬆ 上级', () => setParent(dept), 'small')}
         ${button('改名', () => renameDepartment(dept), 'small')}
         ${button('+ 岗位', () => addPost(dept), 'small')}
-        ${ifMay(
-          RUNS_COMPANY,
-          button('删除', () => deleteDepartment(dept), 'small danger'),
-        )}
-      </div>`,
-    )}
+        ${may(RUNS_COMPANY) && button('删除', () => deleteDepartment(dept), 'small danger')}
+      </div>`
+    }
   </section>`
 }
 

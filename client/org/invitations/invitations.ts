@@ -1,9 +1,9 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
 import { INVITING } from '../../../api/org/hr-rights'
-import { html, nothing } from 'lit-html'
 import type { Applicant, Decision, DirectInvite, SentInvite } from '../../../api/org/people'
 import { ROLE_NAMES } from '../../../api/rights'
 import {
+  html,
   actions,
   button,
   decision,
@@ -138,12 +138,11 @@ export async function vPendingPage() {
         applicants.length
           ? applicants.map((each) => applicantCard(each, forms.get(each.id)!))
           : panel(empty('暂无待审核申请', button('邀请成员', to('vInvitePage'), 'small main'), '🎉')),
-        sent.length
-          ? card(
-              '已发出的邀请',
-              rows(sent, (each) => invitationRow(each)),
-            )
-          : nothing,
+        sent.length > 0 &&
+          card(
+            '已发出的邀请',
+            rows(sent, (each) => invitationRow(each)),
+          ),
       ]
     },
   })

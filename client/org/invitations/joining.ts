@@ -1,8 +1,7 @@
 /** Joining a company with the code that one of its managers has made. */
-import { html, nothing } from 'lit-html'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { panel, page } from '../../kit/page'
+import { html, panel, page } from '../../kit/page'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
@@ -54,6 +53,6 @@ function joinForm(code: string, company: { companyName: string; deptName: string
         next: close,
       }),
     )}
-    ${sessionToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
+    ${sessionToken() && html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>`}
   </div>`
 }

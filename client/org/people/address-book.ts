@@ -1,10 +1,9 @@
 /** The address book: the company's members by department, or its employees where there is no list of members. */
 import { INVITING } from '../../../api/org/hr-rights'
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Member } from '../../../api/org/people'
 import { maskTel } from '../../../api/phones'
-import { actions, button, empty, failed, loading, type View } from '../../kit/page'
+import { html, actions, button, empty, failed, loading, type View } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { face } from '../../kit/face'
 import { tag, row, rows } from '../../kit/records'
@@ -76,12 +75,12 @@ function draw() {
     {
       back: ['消息', () => show('vChatList')],
       title: '👥 通讯录',
-      tools: mayInvite()
-        ? html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
-            <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
-              待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-            </button>`
-        : nothing,
+      tools:
+        mayInvite() &&
+        html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
+          <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
+            待审核${!!waiting && html`<i class="count">${waiting}</i>`}
+          </button>`,
     },
     actions(
       button('📷 扫码加好友', () => show('vScan')),
@@ -153,7 +152,7 @@ function groupLines<Person extends { dept: string }>(
       return html`<button class="one-line" aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
           <i>${isFolded ? '▸' : '▾'}</i> ${dept}（${members.length}）
         </button>
-        ${heads.length ? html`<small class="one-line">主管：${heads.join('、')}</small>` : nothing}`
+        ${heads.length > 0 && html`<small class="one-line">主管：${heads.join('、')}</small>`}`
     }
     return [heading(name), ...(isFolded ? [] : personLines(members, row))]
   })
@@ -171,9 +170,9 @@ function cloudRow(member: Member) {
   return row({
     icon: [...name][0] ?? '-',
     title: name || '-',
-    mark: [dept ? tag(dept) : nothing, left ? tag(left, 'red') : nothing],
+    mark: [dept && tag(dept), left && tag(left, 'red')],
     text: phone ? `📱 ${phone}` : '无手机号',
-    end: phone ? callLink(phone, name) : nothing,
+    end: phone && callLink(phone, name),
     open: () => show('vMemberDetail', id),
   })
 }
@@ -187,7 +186,7 @@ function localRow(employee: Employee) {
     title: name,
     mark: tag(pos),
     text: html`${placeOf({ dept, pos })} ${tags.map(tagChip)}`,
-    end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
+    end: html`${number && callLink(number, name, maskTel(number))}
       <button
         class="star"
         aria-label=${isFavourite ? '取消常用' : '设为常用'}

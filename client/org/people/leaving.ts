@@ -1,9 +1,9 @@
 /** Letting somebody go, or taking them back: the record and the account in one step, and what depends on the person. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { isWorking } from '../../../api/org/employee-rules'
 import type { Leaving } from '../../../api/org/leaving'
 import { dayText } from '../../../api/times'
-import { actions, button, facts, type View } from '../../kit/page'
+import { html, actions, button, facts, type View } from '../../kit/page'
 import { say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -28,9 +28,9 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
   sheet(`确定将「${name}」办理为 ${st}？`, (box) => [
     html`<p class="note">${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}</p>`,
     choice.fields('day'),
-    leaves ? listDuties(duties) : nothing,
-    leaves && passing(duties).length ? choice.fields('to') : nothing,
-    offersAccount ? choice.fields('account') : nothing,
+    leaves && listDuties(duties),
+    leaves && passing(duties).length > 0 && choice.fields('to'),
+    offersAccount && choice.fields('account'),
     actions(
       button('取消', box.close),
       button(

@@ -1,13 +1,13 @@
 /** The members of the company: a member's page, and its changes by those who may make them. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
-import { actions, button, panel, facts } from '../../kit/page'
+import { html, actions, button, panel, facts } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
-import { ifMay, rolesToGive, myUser, roleName } from '../../shell/session/user'
+import { may, rolesToGive, myUser, roleName } from '../../shell/session/user'
 import { apiGet, apiPut, settled } from '../../shell/requests/rest'
 import { drawPage, here, screenNow, show } from '../../shell/routing/routing'
 import { sayNotSaved } from './employees'
@@ -54,13 +54,10 @@ export function vMemberDetail(id: number) {
     id === myUser().id
       ? nothing
       : actions(
-          ifMay(
-            'chat.edit',
-            button('💬 发消息', () => openCloudMember(name, id), 'main'),
-          ),
-          phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
+          may('chat.edit') && button('💬 发消息', () => openCloudMember(name, id), 'main'),
+          phone && html`<a class="btn" href="tel:${phone}">📞 打电话</a>`,
         ),
-    member.mayEdit ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
+    member.mayEdit && button('编辑员工资料', () => show('vMemberEdit', id)),
   )
 }
 

@@ -1,11 +1,10 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
 import { may, myUser } from '../../shell/session/user'
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/org/audit-log'
 import { tag } from '../../kit/records'
 import { manyCards } from '../../kit/long-list'
-import { card, empty, note } from '../../kit/page'
+import { html, card, empty, note } from '../../kit/page'
 import { service } from '../../shell/requests/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/session/audit'
 import { reach } from '../../shell/requests/reach'
@@ -48,9 +47,9 @@ function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {
   return card(
     action,
     [
-      html`<p class="note">${isReported ? tag('设备上报', 'amber') : nothing} 操作人：${by}</p>`,
-      detail ? note(detail) : nothing,
-      deviceAt && deviceAt !== at ? html`<p class="note">设备时间：${deviceAt}</p>` : nothing,
+      html`<p class="note">${isReported && tag('设备上报', 'amber')} 操作人：${by}</p>`,
+      detail && note(detail),
+      deviceAt && deviceAt !== at && html`<p class="note">设备时间：${deviceAt}</p>`,
     ],
     at,
   )

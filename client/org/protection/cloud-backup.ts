@@ -1,8 +1,7 @@
 /** Copies of this device's entries on the back end: made, listed, put back. Only their maker sees them. */
-import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Backup } from '../../../api/org/backups'
-import { button, callout, card, empty, failed, loading, toast } from '../../kit/page'
+import { html, button, callout, card, empty, failed, loading, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ymdHM } from '../../kit/dates'
 import { ask } from '../../kit/dialogs'
@@ -66,7 +65,7 @@ function backupRow({ id, created_at, size, note }: Backup) {
   return row({
     icon: '📦',
     title: ymdHM(new Date(created_at)),
-    text: html`${sizeText(size)}${note ? ` · ${note}` : nothing}`,
+    text: html`${sizeText(size)}${note && ` · ${note}`}`,
     buttons: [
       button('恢复', () => restoreFromCloud(id), 'small'),
       button('删除', () => deleteBackup(id), 'small danger'),

@@ -1,6 +1,5 @@
 /** Whether the device lets the system use its camera, microphone, position and notices, and how to allow it. */
-import { html } from 'lit-html'
-import { button, callout, notes, toast } from '../../kit/page'
+import { html, button, callout, notes, toast } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { isNativeApp, tellApp } from '../../shell/platform/native-app'
 import { drawPage, here, show } from '../../shell/routing/routing'

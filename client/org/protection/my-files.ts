@@ -1,5 +1,4 @@
 /** The user's own files, kept on this device, encrypted where the security settings say so. */
-import { nothing } from 'lit-html'
 import { adding, button, card, empty, failed, loading, toast } from '../../kit/page'
 import { asOptions, chips, search } from '../../kit/choices'
 import { today } from '../../kit/dates'
@@ -109,7 +108,7 @@ function fileRow(file: MyFile) {
     title: name,
     text: `${fmtSize(size)} · ${today(new Date(time))}${enc ? ' · 🔒已加密' : ''}`,
     buttons: [
-      isPictureName(name) ? button('预览', () => preview(file), 'small') : nothing,
+      isPictureName(name) && button('预览', () => preview(file), 'small'),
       button('下载', () => downloadFile(id), 'small'),
       button('删除', () => deleteFile(id), 'small danger'),
     ],

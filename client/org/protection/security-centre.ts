@@ -1,9 +1,9 @@
 /** The security centre: how well this device is protected, and every setting that protects it. */
 import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { RUNS_COMPANY } from '../../../api/rights'
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import {
+  html,
   actions,
   button,
   type Act,
@@ -169,7 +169,7 @@ function biometricsCard(draw: () => void) {
     note('开启后，打开系统可用手机指纹或人脸直接解锁，无需每次输密码'),
     actions(
       button('👆 开启生物识别', () => here(turnOnBiometrics()).then(draw)),
-      on ? button('关闭', () => (turnOffBiometrics(), draw())) : nothing,
+      on && button('关闭', () => (turnOffBiometrics(), draw())),
     ),
     note('调用手机系统级指纹/人脸（WebAuthn 平台认证器），生物特征不会上传，仅在本机验证。'),
   )

@@ -1,5 +1,4 @@
 /** Attendance from the access records: today, the rule, and a month's report. The back end reckons every figure. */
-import { html } from 'lit-html'
 import type {
   AttendanceDay,
   AttendanceMonth,
@@ -8,6 +7,7 @@ import type {
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
 import {
+  html,
   button,
   ways,
   card,
@@ -24,7 +24,7 @@ import { kpi, kpis, tag, toned } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog, flag } from '../park-screens'
@@ -43,7 +43,7 @@ export function attendanceTab({ date, stats, cfg, list }: AttendanceDay) {
       kpi('缺卡', absent, '人', '无打卡记录', absent ? 'wn' : ''),
     ),
     ways(button('📅 考勤月报 / 导出', openMonth)),
-    ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg))),
+    may('park.edit') && card('⚙️ 考勤规则', ruleForm(cfg)),
     card(
       `今日打卡（${date}）`,
       list.length

@@ -1,12 +1,11 @@
 /** The doors with their controllers. */
-import { nothing } from 'lit-html'
 import type { Door } from '../../../api/park/access/doors'
 import { type Brand, BRANDS, canBeCalled, doorBrandName, WAYS } from '../../../api/park/access/labels'
 import { adding, button, ways, empty, dotted, notes } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
@@ -15,16 +14,16 @@ import { demoMark, dialog, portField } from '../park-screens'
 export function doorsTab(doors: Door[]) {
   const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据' })
   return [
-    ifMay('park.edit', [
+    may('park.edit') && [
       adding('＋ 添加门禁点', () => editDoor()),
       ways(button('⟳ 从设备同步', () => syncDoors())),
-    ]),
+    ],
     rows(
       doors,
       (door) => doorRow(door),
       empty(
         '还没有门禁点',
-        ifMay('park.edit', button('🧪 一键生成演示数据', makeExamples, 'small', '生成中…')),
+        may('park.edit') && button('🧪 一键生成演示数据', makeExamples, 'small', '生成中…'),
         '🚪',
       ),
     ),
@@ -42,10 +41,10 @@ function doorRow(door: Door) {
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
-    buttons: ifMay('park.edit', [
-      canBeCalled(door) ? button('远程开门', openDoor, 'small main') : nothing,
+    buttons: may('park.edit') && [
+      canBeCalled(door) && button('远程开门', openDoor, 'small main'),
       button('编辑', () => editDoor(door), 'small'),
-    ]),
+    ],
   })
 }
 

@@ -1,8 +1,8 @@
 /** How the news of a visitor follows a host who doesn't answer. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import type { Escalation, EscalationFields, Sent } from '../../../api/park/access/visitors'
-import { button, callout, facts, type View } from '../../kit/page'
+import { html, button, callout, facts, type View } from '../../kit/page'
 import { tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'

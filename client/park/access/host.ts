@@ -1,8 +1,8 @@
 /** The host decides about visits: on a card of the message tab, and on a screen that lists them all. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
-import { decision, link, card, empty, type View, dotted } from '../../kit/page'
+import { html, decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'

@@ -1,7 +1,6 @@
 /** Tells the installer how devices deliver their records, and keeps the gateways' key. */
-import { html } from 'lit-html'
 import { backendAddress } from '../../kit/backend'
-import { button, callout, card, note, stack, type View } from '../../kit/page'
+import { html, button, callout, card, note, stack, type View } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { randomId } from '../../kit/random'
 import { apiPost } from '../../shell/requests/rest'

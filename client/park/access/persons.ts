@@ -1,13 +1,12 @@
 /** The people who may pass the doors. */
-import { html, nothing } from 'lit-html'
 import type { Person } from '../../../api/park/access/doors'
 import { PERSON_TYPES } from '../../../api/park/access/labels'
-import { adding, button, callout, panel, empty } from '../../kit/page'
+import { html, adding, button, callout, panel, empty } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/requests/rest'
@@ -17,10 +16,7 @@ import { demoMark, dialog, flag } from '../park-screens'
 
 export function personsTab(persons: Person[]) {
   return [
-    ifMay(
-      'park.edit',
-      adding('＋ 添加人员授权', () => editPerson()),
-    ),
+    may('park.edit') && adding('＋ 添加人员授权', () => editPerson()),
     panel(
       persons.length
         ? table(
@@ -65,9 +61,10 @@ async function editPerson(person?: Person) {
     (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
     saved(apiPost('/park/access/person/del', { id }), { done: '已删除' })
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', () => [
-    person && !person.status && !person.demo
-      ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
-      : nothing,
+    person &&
+      !person.status &&
+      !person.demo &&
+      callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber'),
     entries.view('保存', () => saved(apiPost('/park/access/person/save', body()), { done: '已保存' }), {
       beside: person && button('删除授权', () => removePerson(person.id), 'danger'),
     }),

@@ -1,13 +1,12 @@
 /** Access control: today's figures, and six tabs. */
-import { html, nothing } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { withoutThisYear } from '../../../api/times'
-import { button, ways, panel, empty, type View, loading } from '../../kit/page'
+import { html, button, ways, panel, empty, type View, loading } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { kpi, kpisInLine, tag } from '../../kit/records'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { demoMark, demoNotice, toPark, skipped } from '../park-screens'
@@ -82,9 +81,9 @@ function passagesTab(passages: Passage[], hasDoors: boolean) {
   const next = hasDoors
     ? html`<p>设备上报或主动同步后会实时显示</p>`
     : html`<p>接入门禁点后，设备上报的通行会实时显示</p>
-        ${ifMay('park.edit', button('门禁设备', to('vAccess', 'door'), 'small main'))}`
+        ${may('park.edit') && button('门禁设备', to('vAccess', 'door'), 'small main')}`
   return [
-    hasDoors ? ways(button('↻ 刷新', redraw)) : nothing,
+    hasDoors && ways(button('↻ 刷新', redraw)),
     panel(
       passages.length
         ? table(
@@ -109,7 +108,7 @@ function who(passage: Passage) {
 }
 
 function result({ result, person_type, stopped }: Passage) {
-  const ended = stopped ? tag('已停用', 'amber') : nothing
+  const ended = !!stopped && tag('已停用', 'amber')
   if (result === 'deny') return [tag('拒绝', 'red'), ended]
   return [person_type === '访客' ? tag('访客', 'pur') : tag('通过', 'green'), ended]
 }

@@ -1,9 +1,9 @@
 /** The gate checks a pass code; a host makes a link through which visitors register themselves. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { toldApart } from '../../../api/namesakes'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { backendAddress } from '../../kit/backend'
-import { actions, button, callout, type View, dotted, note } from '../../kit/page'
+import { html, actions, button, callout, type View, dotted, note } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { here, redraw } from '../../shell/routing/routing'

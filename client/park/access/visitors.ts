@@ -1,13 +1,13 @@
 /** The gate's register of visitors. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { withoutThisYear } from '../../../api/times'
-import { adding, button, ways, callout, empty } from '../../kit/page'
+import { html, adding, button, ways, callout, empty } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { demoMark, dialog } from '../park-screens'
@@ -16,12 +16,9 @@ import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 
 export function visitorsTab(visitors: Visitor[]) {
   return [
-    ifMay(
-      'park.edit',
-      adding('＋ 登记', () => editVisitor()),
-    ),
+    may('park.edit') && adding('＋ 登记', () => editVisitor()),
     ways(
-      ifMay('park.edit', [button('🔍 核验通行码', () => checkPass()), button('🔔 通知设置', setEscalation)]),
+      may('park.edit') && [button('🔍 核验通行码', () => checkPass()), button('🔔 通知设置', setEscalation)],
       button('💬 微信邀请', inviteVisitors),
     ),
     rows(
@@ -52,16 +49,16 @@ function visitorRow(visitor: Visitor) {
     ],
     buttons: [
       notice(),
-      ifMay('park.edit', [
-        welcome && !barred ? button('✓ 放行', () => act('in', '已确认到访'), 'small main') : nothing,
-        inside ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
+      may('park.edit') && [
+        welcome && !barred && button('✓ 放行', () => act('in', '已确认到访'), 'small main'),
+        inside && button('登记离场', () => act('out', '已登记离场'), 'small'),
         button('编辑', () => editVisitor(visitor), 'small'),
         button(
           '删除',
           async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'),
           'small danger',
         ),
-      ]),
+      ],
     ],
   })
 }

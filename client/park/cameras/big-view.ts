@@ -1,9 +1,9 @@
 /** One camera over the whole screen: stills with a pan-tilt pad, or the live stream of a cloud camera. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Analysis, Camera } from '../../../api/park/cameras'
 import { BRANDS, type Cloud, CLOUDS, type Direction } from '../../../api/park/cameras/catalogue'
 import { backend } from '../../kit/backend'
-import { button, type View } from '../../kit/page'
+import { html, button, type View } from '../../kit/page'
 import { type Layer, layer } from '../../kit/dialogs'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { leaving } from '../../shell/routing/routing'
@@ -47,7 +47,7 @@ export function openBigView(camera: Camera) {
     [button('🤖 AI 分析', analyse, 'small', '分析中…'), button('▶ 流畅模式', playSharp, 'small', '启动中…')],
     () =>
       html`${smooth ? html`<video muted playsinline controls></video>` : html`<img data-camera=${id} alt="" />`}
-        ${isBroken && !smooth ? html`<p role="status">无法获取画面</p>` : nothing}
+        ${isBroken && !smooth && html`<p role="status">无法获取画面</p>`}
         <div class="cam-pad">
           ${ARROWS.map(([dir, sign, label]) => html`<button class="btn ${dir}" aria-label=${label} @click=${() => turnCamera(dir)}>${sign}</button>`)}
         </div>`,

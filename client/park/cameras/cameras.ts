@@ -1,16 +1,15 @@
 /** 视频监控: the live grid, the camera records and the alarms. */
 import './cameras.css'
-import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { Camera, CameraAlarm } from '../../../api/park/cameras'
 import { BRANDS } from '../../../api/park/cameras/catalogue'
-import { adding, button, ways, empty, note, toast } from '../../kit/page'
+import { html, adding, button, ways, empty, note, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { ask } from '../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { pictureUrl } from '../../kit/links'
 import { previewImg } from '../../kit/pictures'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, leaving, screenNow, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
@@ -82,20 +81,13 @@ export function vParkCam(tab = openTab) {
   })
 }
 
-const addingCamera = () =>
-  ifMay(
-    'park.edit',
-    adding('＋ 添加设备', () => editCamera(undefined)),
-  )
+const addingCamera = () => may('park.edit') && adding('＋ 添加设备', () => editCamera(undefined))
 
 function liveTab(list: Camera[]) {
   const none = empty(
     html`<b>还没有接入摄像头</b>
       <p>支持海康 / 大华 / 宇视 / 通用 ONVIF 设备</p>`,
-    ifMay(
-      'park.edit',
-      button('＋ 添加第一台设备', () => editCamera(undefined), 'small main'),
-    ),
+    may('park.edit') && button('＋ 添加第一台设备', () => editCamera(undefined), 'small main'),
     '📹',
   )
   return [
@@ -113,7 +105,7 @@ function tile(camera: Camera) {
     <span class="cam-picture">
       <img data-camera=${id} alt="" />
       <i class=${online ? 'online' : ''}>${online ? '在线' : '离线'}</i>
-      ${ai_enabled ? html`<i class="ai">AI</i>` : nothing}
+      ${!!ai_enabled && html`<i class="ai">AI</i>`}
     </span>
     <b class="one-line">${name}</b><small class="one-line">${BRANDS[brand]} · ${ip}</small>
   </button>`
@@ -128,15 +120,15 @@ function deviceTab(list: Camera[]) {
       text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
       buttons: [
         button('测试', () => testCamera(camera), 'small', '测试中…'),
-        ifMay('park.edit', [
+        may('park.edit') && [
           button('编辑', () => editCamera(camera), 'small'),
           button('删除', () => deleteCamera(camera), 'small danger'),
-        ]),
+        ],
       ],
     })
   return [
     addingCamera(),
-    ifMay('park.edit', ways(button('☁ 云平台设置', () => openClouds()))),
+    may('park.edit') && ways(button('☁ 云平台设置', () => openClouds())),
     rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备'),
   ]
 }
@@ -171,10 +163,7 @@ function alarmTab(alarms: CameraAlarm[]) {
       text: [detail, created_at],
       end: status
         ? tag('已处理', 'green')
-        : ifMay(
-            'park.edit',
-            button('处理', () => settleAlarm(id), 'small'),
-          ),
+        : may('park.edit') && button('处理', () => settleAlarm(id), 'small'),
     })
   return html`<div class="cam-alarms">
     ${rows(alarms, alarmRow, empty('暂无告警记录', note('摄像头报警时会自动出现在这里')))}

@@ -1,7 +1,6 @@
 /** The store edition's list of cameras, which are watched and managed on the park's camera screen. */
-import { html } from 'lit-html'
 import type { Camera } from '../../../api/park/cameras'
-import { button, empty, dotted } from '../../kit/page'
+import { html, button, empty, dotted } from '../../kit/page'
 import { row, rows } from '../../kit/records'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, show } from '../../shell/routing/routing'

@@ -1,9 +1,8 @@
 /** The alarms, and what people made of them. */
-import { html } from 'lit-html'
 import type { FireAlarm, Handling } from '../../../api/park/fire'
 import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
 import { ALARM_STATES } from '../../../api/park/fire/labels'
-import { button, empty, note } from '../../kit/page'
+import { html, button, empty, note } from '../../kit/page'
 import { tag, row, rows } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'

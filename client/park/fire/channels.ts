@@ -1,9 +1,8 @@
 /** Who is told of an alarm: members in the application, and a group through its robot. */
-import { html } from 'lit-html'
 import type { FireChannels } from '../../../api/park/fire'
 import { editOf } from '../../../api/edits'
 import { Editor } from '../../kit/edits'
-import { button, toast, note } from '../../kit/page'
+import { html, button, toast, note } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'

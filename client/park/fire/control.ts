@@ -1,11 +1,10 @@
 /** Starts and stops the equipment. A row changes when the gateway has confirmed, not when the command was sent. */
-import { html, nothing } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
 import { SWITCHES_FIRE_DEVICES } from '../../../api/park/fire/duties'
 import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/labels'
-import { button, empty, notes } from '../../kit/page'
+import { html, button, empty, notes } from '../../kit/page'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { demoMark } from '../park-screens'
@@ -30,7 +29,7 @@ export function controlTab(devices: FireDevice[]) {
         '🎛',
       ),
     ),
-    switchable.length ? notes('指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执') : nothing,
+    switchable.length > 0 && notes('指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执'),
   ]
 }
 
@@ -47,12 +46,10 @@ function controlRow(device: FireDevice) {
   return row({
     icon: tintedIcon(icon, colour),
     title: name,
-    mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
+    mark: [!!awaited && tag('等待网关回执', 'amber'), demoMark(device)],
     text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·
       ${online ? '在线' : '离线'}`,
-    end: ifMay(
-      SWITCHES_FIRE_DEVICES,
-      button(runs ? stop : start, switchDevice, runs ? 'small' : 'small main'),
-    ),
+    end:
+      may(SWITCHES_FIRE_DEVICES) && button(runs ? stop : start, switchDevice, runs ? 'small' : 'small main'),
   })
 }

@@ -1,5 +1,4 @@
 /** The overview of fire devices, one device's details, and the form for a new one. */
-import { html, nothing } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
 import {
   FIRE_TYPES,
@@ -11,11 +10,11 @@ import {
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
-import { adding, button, link, ways, callout, empty, facts, notes } from '../../kit/page'
+import { html, adding, button, link, ways, callout, empty, facts, notes } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { row, rows, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
@@ -26,13 +25,13 @@ export function devicesTab(devices: FireDevice[]) {
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${begunBy('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
-    ifMay('park.edit', [
+    may('park.edit') && [
       adding('＋ 添加设备', () => addDevice()),
       ways(button('🧪 模拟数据', fireDemo, '', '生成中…')),
-    ]),
+    ],
     unwatched(devices),
     rows(devices, (device) => deviceRow(device), empty('还没有消防设备', first, '🧯')),
-    devices.length ? notes('数据每 8 秒刷新 · 网关上报后实时更新') : nothing,
+    devices.length > 0 && notes('数据每 8 秒刷新 · 网关上报后实时更新'),
   ]
 }
 
@@ -44,21 +43,16 @@ function unwatched(devices: FireDevice[]) {
   ) as [FireDevice[], FireDevice[]]
   const names = (some: FireDevice[]) => some.map(({ name }) => name).join('、')
   return [
-    withoutRule.length
-      ? callout(
-          [
-            `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(withoutRule)} `,
-            ifMay(
-              'park.edit',
-              link('去设置规则 ›', () => show('vParkFire', 'rule')),
-            ),
-          ],
-          'red',
-        )
-      : nothing,
-    withoutAlarm.length
-      ? callout(`⚠ 以下设备只显示读数，不会产生告警，请以现场的报警为准：${names(withoutAlarm)}`, 'amber')
-      : nothing,
+    withoutRule.length > 0 &&
+      callout(
+        [
+          `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(withoutRule)} `,
+          may('park.edit') && link('去设置规则 ›', () => show('vParkFire', 'rule')),
+        ],
+        'red',
+      ),
+    withoutAlarm.length > 0 &&
+      callout(`⚠ 以下设备只显示读数，不会产生告警，请以现场的报警为准：${names(withoutAlarm)}`, 'amber'),
   ]
 }
 

@@ -1,12 +1,11 @@
 /** The warning rules, by which readings become alarms. */
-import { html } from 'lit-html'
 import type { FireRule } from '../../../api/park/fire'
 import { LEVELS, OPS, RULE_TYPES, TYPE_NAMES } from '../../../api/park/fire/labels'
-import { adding, button, ways, empty, toast } from '../../kit/page'
+import { html, adding, button, ways, empty, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { dialog, flag } from '../park-screens'
@@ -15,10 +14,10 @@ import { redraw } from '../../shell/routing/routing'
 
 export function rulesTab(list: readonly FireRule[]) {
   return [
-    ifMay('park.edit', [
+    may('park.edit') && [
       adding('＋ 新增规则', () => openRuleForm()),
       ways(button('🔔 告警通知', setChannels)),
-    ]),
+    ],
     rows(list, ruleRow, empty('还没有预警规则', html`<p>没有规则时，设备上报不会产生告警</p>`, '📏')),
   ]
 }

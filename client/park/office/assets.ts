@@ -1,8 +1,19 @@
 /** The tabs 台账 and 看板 of the smart-office screen. */
-import { html, nothing } from 'lit-html'
 import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
-import { link, callout, card, panel, empty, sideBySide, note, spread, twoLines, dotted } from '../../kit/page'
+import {
+  html,
+  link,
+  callout,
+  card,
+  panel,
+  empty,
+  sideBySide,
+  note,
+  spread,
+  twoLines,
+  dotted,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { barRow, kpi, kpisInLine, progress, rateText, tag, row, rows, toned, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -40,7 +51,7 @@ export function assetsView({ stats, list }: Ledger) {
       kpi('设备总值', yuan(totalValue), '', '已登记金额'),
       kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'),
     ),
-    expiring || expired ? callout(warning, 'amber') : nothing,
+    !!(expiring || expired) && callout(warning, 'amber'),
     list.length
       ? card(`设备台账（${list.length}）`, ledger)
       : panel(empty('还没有设备，先去「📱 设备」添加')),

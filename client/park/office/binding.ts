@@ -1,8 +1,7 @@
 /** A device's binding code, to show, to send or to print as a label. */
-import { html } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { backendAddress } from '../../kit/backend'
-import { actions, button } from '../../kit/page'
+import { html, actions, button } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { copyText } from '../../kit/links'
 import { printPage } from '../../kit/print'

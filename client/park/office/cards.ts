@@ -1,11 +1,11 @@
 /** The card of one office device, with the controls of its type. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Mode, MODES } from '../../../api/park/office/catalogue'
-import { actions, button, link, type View, dotted, toast, note, stack, links } from '../../kit/page'
+import { html, actions, button, link, type View, dotted, toast, note, stack, links } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { tag, tinted, kpi, kpisInLine } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { showBindingCode } from './binding'
 import { cardOf, powerSwitch, protocolName, type Send, slider, sender } from './controls'
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
@@ -22,15 +22,12 @@ export function deviceCard(device: OfficeDevice, draw: () => void) {
       note(dotted(room, protocolName(protocol), !online && '离线', owner_name)),
       section,
       links(
-        ifMay('office.edit', [
+        may('office.edit') && [
           link('编辑', () => editDevice(device)),
           link('🔗 绑定码', () => showBindingCode(device)),
-        ]),
-        owner_id ? link('解绑', () => unclaimDevice(device)) : nothing,
-        ifMay(
-          'office.edit',
-          link('删除', () => deleteDevice(device)),
-        ),
+        ],
+        !!owner_id && link('解绑', () => unclaimDevice(device)),
+        may('office.edit') && link('删除', () => deleteDevice(device)),
       ),
     ),
     corner,
@@ -58,7 +55,7 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
           亮度 ${slider('亮度', 'bright', bright ?? 80, send)}<output>${bright ?? 0}%</output>
         </div>
         ${chips<number | undefined>(TONES, tone, (value) => send({ action: 'ct', value }))}`
-      return [power, on ? section : nothing]
+      return [power, on && section]
     }
     case 'multi_switch':
       return [
@@ -73,7 +70,7 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
     case 'switch':
       return [power, on ? tinted('● 已开启', 'green') : '○ 已关闭']
     case 'fan':
-      return [power, on ? chips<number>(SPEEDS, speed, (value) => send({ action: 'speed', value })) : nothing]
+      return [power, on && chips<number>(SPEEDS, speed, (value) => send({ action: 'speed', value }))]
     case 'curtain':
       return [
         `${pos}%`,
@@ -91,7 +88,7 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
           ${button('＋', () => send({ action: 'temp', value: Math.min(30, set + 1) }))}
         </div>
         ${chips(Object.entries(MODES) as [Mode, string][], mode, (value) => send({ action: 'mode', value }))}`
-      return [power, on ? section : nothing]
+      return [power, on && section]
     }
     case 'lock':
       return [

@@ -1,6 +1,5 @@
 /** Where a device's binding code leads: the device becomes the personal one of whoever is signed in. */
-import { html } from 'lit-html'
-import { button, panel, empty, page } from '../../kit/page'
+import { html, button, panel, empty, page } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { passOver, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'

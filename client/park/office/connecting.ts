@@ -1,7 +1,6 @@
 /** The steps of connecting a cloud or a broker, for the settings dialog and the store's guide. Each answers what to show. */
-import { html } from 'lit-html'
 import type { Integrations, ProtocolTest } from '../../../api/park/office'
-import { callout, type View } from '../../kit/page'
+import { html, callout, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 

@@ -1,10 +1,9 @@
 /** What the office's and the store's cards operate a device with. Nothing changes before the back end has answered. */
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
 import { toggle } from '../../kit/choices'
-import { toast, card, type View } from '../../kit/page'
+import { html, toast, card, type View } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { tag } from '../../kit/records'
 import { screenNow } from '../../shell/routing/routing'
@@ -71,7 +70,7 @@ export function slider(
 /** A device's card, which stands out while the device is on. */
 export const cardOf = ({ id, state }: OfficeDevice, title: View[], body: View, corner: View) =>
   html`<div class="device ${state.on ? 'on' : ''}">
-    ${card([...title, state.unconfirmed ? tag('未确认', 'amber') : nothing], body, corner, id)}
+    ${card([...title, state.unconfirmed && tag('未确认', 'amber')], body, corner, id)}
   </div>`
 
 export const deviceGrid = (devices: readonly OfficeDevice[], card: (device: OfficeDevice) => View) =>

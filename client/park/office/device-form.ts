@@ -1,5 +1,4 @@
 /** Adding, editing, deleting and unbinding an office device. */
-import { nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
 import { callout, note } from '../../kit/page'
@@ -66,7 +65,7 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
         entry.fields('name', 'type', 'room', 'protocol'),
         note(PROTOCOLS.find(({ key }) => key === entry.draft.protocol)?.how),
         entry.fields('dev_id', 'dp_map'),
-        mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing,
+        mine && callout('该设备将绑定为你的个人设备，仅你和管理员可见'),
       ],
     }),
   )

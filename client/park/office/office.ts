@@ -1,11 +1,10 @@
 /** 智能办公设备: the devices with their scenes, and the tabs for assets, the board and work orders. */
 import './office.css'
-import { html, nothing } from 'lit-html'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
-import { adding, button, link, card, panel, empty, heading, loading, toast, ways } from '../../kit/page'
+import { html, adding, button, link, card, panel, empty, heading, loading, toast, ways } from '../../kit/page'
 import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine, row, rows, tiles } from '../../kit/records'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
@@ -88,16 +87,13 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void)
     ['all', '全部设备'],
     ['mine', `我的设备（${countBound(devices)}）`],
   ] as const
-  return html`${ifMay(
-    'office.edit',
-    adding('＋ 添加设备', () => editDevice(undefined, chosenScope === 'mine')),
-  )}
+  return html`${may('office.edit') && adding('＋ 添加设备', () => editDevice(undefined, chosenScope === 'mine'))}
   ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), redraw()))}
   ${ways(
-    ifMay({ role: 'admin', module: 'office', edit: true }, button('⚙ 接入设置', openSettings)),
+    may({ role: 'admin', module: 'office', edit: true }) && button('⚙ 接入设置', openSettings),
     button('📋 日志', showLog),
   )}
-  ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) })))) : nothing}
+  ${!!(scenes.length && may('office.view')) && card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) }))))}
   ${
     devices.length
       ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
@@ -128,7 +124,7 @@ function noDevices() {
   return empty(
     html`<b>还没有智能办公设备</b>
       ${begunBy('office.edit', html`<p>点「＋ 添加设备」${settings}对接涂鸦云 / Home Assistant / MQTT</p>`)}`,
-    ifMay('office.edit', link('🧪 生成演示设备', homeDemo)),
+    may('office.edit') && link('🧪 生成演示设备', homeDemo),
     '💡',
   )
 }

@@ -1,9 +1,10 @@
 /** 店面设备: the store edition's simpler cards for the same devices as the smart-office screen's. */
 import './office.css'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { OfficeDevice } from '../../../api/park/office'
 import {
+  html,
   actions,
   button,
   buttons,
@@ -22,7 +23,7 @@ import {
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { tag, row, rows, kpi, kpisInLine } from '../../kit/records'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, show, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -47,8 +48,7 @@ export function vStoreDev() {
     frame: (content) =>
       page(
         { back: backTo('返回工作台', 'vStoreDash'), title: '🏪 店面设备', sub: '灯光 · 空调 · 开关 · 门磁' },
-        ifMay(
-          { role: 'admin', module: 'office', edit: true },
+        may({ role: 'admin', module: 'office', edit: true }) &&
           rows([
             row({
               icon: '🔌',
@@ -57,7 +57,6 @@ export function vStoreDev() {
               open: to('vTuyaGuide'),
             }),
           ]),
-        ),
         content,
       ),
     load: () => apiGet('/home/devices'),
@@ -75,7 +74,7 @@ function devicesView(devices: OfficeDevice[], redraw: () => void) {
     kpi('已关闭', devices.length - running),
     kpi('在线', devices.filter(({ online }) => online).length),
   )}
-  ${ifMay('office.edit', adding('＋ 添加', showAddGuide))}
+  ${may('office.edit') && adding('＋ 添加', showAddGuide)}
   ${chips(
     rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
     current,
@@ -93,7 +92,7 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
     (warn, { value }) => value !== undefined && toast(warn, false),
   )
   const corner = () => {
-    if (type === 'camera') return ifMay('park.view', link('查看 ›', to('vStoreCam')))
+    if (type === 'camera') return may('park.view') && link('查看 ›', to('vStoreCam'))
     if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
     return powerSwitch(device, send)
   }
@@ -102,7 +101,7 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
     [tag(ICONS[type] ?? '📦', state.on ? 'amber' : 'gray'), name],
     stack(
       note(dotted(room, online ? '在线' : '离线', protocol === 'demo' && '演示')),
-      state.on ? settingOf(device, send) : nothing,
+      state.on && settingOf(device, send),
     ),
     corner(),
   )

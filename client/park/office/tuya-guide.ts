@@ -1,8 +1,8 @@
 /** 对接涂鸦云: four steps by which a shop owner connects real devices without technical help. */
 import './office.css'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Integrations } from '../../../api/park/office'
-import { actions, button, callout, card, type View, stack } from '../../kit/page'
+import { html, actions, button, callout, card, type View, stack } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText, safeUrl } from '../../kit/links'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'

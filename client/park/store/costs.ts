@@ -1,17 +1,28 @@
 /** A shop's operating costs: the month at a glance, purchases, fixed expenses and the trend. */
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { percent, round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
-import { actions, button, callout, card, empty, page, type View, toast, link, adding } from '../../kit/page'
+import {
+  html,
+  actions,
+  button,
+  callout,
+  card,
+  empty,
+  page,
+  type View,
+  toast,
+  link,
+  adding,
+} from '../../kit/page'
 import { monthChoice, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import { ask } from '../../kit/dialogs'
 import { barRow, kpi, kpis, tag, row, rows, toned, columns, fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, here } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
@@ -75,7 +86,7 @@ function frame(content: View) {
       back: backTo('返回工作台', 'vStoreDash'),
       title: '💰 经营成本',
       sub: '原料 · 房租 · 水电燃气 · 人工',
-      tools: ifMay('store.edit', link('示例数据', addSamples)),
+      tools: may('store.edit') && link('示例数据', addSamples),
     },
     monthChoice('月份', shownMonth, choose),
     tabs(TABS, openTab, reload),
@@ -99,31 +110,29 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
       kpi('单均成本', yuan(round(unitCost, 0))),
     ),
     card('成本构成', shares.length ? html`<div class="park-bars">${shares}</div>` : empty('暂无数据')),
-    revenue > 0 && gross < 0
-      ? callout(
-          '⚠ 本月成本高于营业额\n固定支出（房租、人工）占大头时，单靠网店订单很难覆盖。建议：提高客单价、增加外卖渠道、或把固定支出摊到更多订单上。',
-          'amber',
-        )
-      : nothing,
-    ifMay(
-      'store.edit',
+    revenue > 0 &&
+      gross < 0 &&
+      callout(
+        '⚠ 本月成本高于营业额\n固定支出（房租、人工）占大头时，单靠网店订单很难覆盖。建议：提高客单价、增加外卖渠道、或把固定支出摊到更多订单上。',
+        'amber',
+      ),
+    may('store.edit') &&
       actions(
         button('＋ 记一笔采购', () => reload('purchase'), 'main'),
         button('＋ 记固定支出', () => reload('expense')),
       ),
-    ),
   ]
 }
 
 function purchases({ list }: { list: Purchase[] }) {
   return [
-    ifMay('store.edit', adding('＋ 新增采购', openPurchaseForm)),
+    may('store.edit') && adding('＋ 新增采购', openPurchaseForm),
     kpis(kpi('本月采购合计', yuan(sum(list, ({ amount }) => amount)))),
     rows(
       list,
       ({ id, item, qty, unit, price, amount, pdate, supplier }) =>
         row({
-          title: html`${item} ${qty ? html`<small class="note">${qty}${unit} × ¥${price}</small>` : nothing}`,
+          title: html`${item} ${!!qty && html`<small class="note">${qty}${unit} × ¥${price}</small>`}`,
           text: supplier ? `${pdate} · ${supplier}` : pdate,
           end: yuan(amount),
           buttons: may('store.edit') && button('删除', () => deletePurchase(id), 'small danger'),
@@ -135,7 +144,7 @@ function purchases({ list }: { list: Purchase[] }) {
 
 function expenses({ list }: { list: Expense[] }) {
   return [
-    ifMay('store.edit', adding('＋ 新增', openExpenseForm)),
+    may('store.edit') && adding('＋ 新增', openExpenseForm),
     kpis(kpi('本月固定支出合计', yuan(sum(list, ({ amount }) => amount)))),
     rows(
       list,

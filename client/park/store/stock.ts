@@ -1,15 +1,14 @@
 /** A shop's stock: its items with their warnings, and for each a receipt, an issue, a count and its log. */
-import { html, nothing } from 'lit-html'
 import { round, roundPrice, signed, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
-import { adding, button, empty, page, type View, note } from '../../kit/page'
+import { html, adding, button, empty, page, type View, note } from '../../kit/page'
 import { chips, search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { isFound } from '../../shell/words/demo-words'
@@ -24,10 +23,10 @@ export function vStoreStock() {
       page(
         { title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
-        ifMay('store.edit', [
+        may('store.edit') && [
           adding('＋ 新增品类', () => openItemForm()),
           button('从采购单生成', () => bookFromPurchases()),
-        ]),
+        ],
       ),
     load: () => apiGet('/store/stock/list'),
     content: ({ kinds, warnCount, totalVal, list }, { draw }) => [
@@ -43,7 +42,7 @@ export function vStoreStock() {
         (item) => itemRow(item),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',
-          ifMay('store.edit', html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`),
+          may('store.edit') && html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`,
         ),
       ),
     ],
@@ -61,7 +60,7 @@ function itemRow(item: StoreItem) {
   ]
   return row({
     title: item.name,
-    mark: isWarned(item) ? tag('缺', 'red') : nothing,
+    mark: isWarned(item) && tag('缺', 'red'),
     text: html`<span class="lines">${detail.filter(Boolean).join('')}</span>`,
     open: () => showMoves(item),
     buttons: may('store.edit') && [

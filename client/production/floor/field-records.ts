@@ -8,7 +8,7 @@ import { chips } from '../../kit/choices'
 import { fmt, row } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { inTrade, SAMPLE_MATERIAL, worded } from '../../shell/words/industry-words'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { redraw, drawPage, here, show } from '../../shell/routing/routing'
@@ -55,10 +55,10 @@ export async function vFieldOps(asked?: FieldKind | '') {
     drawPage(
       { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
       callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-      ifMay('mes.edit', [
+      may('mes.edit') && [
         chips(ways, kind, (way) => (way === 'report' ? show('vReport') : show('vFieldOps', way))),
         card(KINDS[kind].title, entry()),
-      ]),
+      ],
       lists(),
     )
   draw()

@@ -1,5 +1,4 @@
 /** What several of the shop floor's screens draw alike. */
-import { html, nothing } from 'lit-html'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision, ListedReport } from '../../../api/production/floor/reports'
@@ -15,7 +14,7 @@ import { dayText, shortDay, shortTime, timeText } from '../../../api/times'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
-import { decision, type View } from '../../kit/page'
+import { html, decision, type View } from '../../kit/page'
 import { fmt, tag, toned } from '../../kit/records'
 import { field } from '../../kit/form'
 import { inTrade } from '../../shell/words/industry-words'
@@ -87,7 +86,7 @@ export const PICK_COLUMNS: [heading: string, cell: (request: PickRequest) => Vie
   ['领料人', ({ by }) => by],
   ['物料', ({ items }) => listed(items), 'name'],
 ]
-export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)
+export const partTimeTag = (mode: DutyMode) => mode === '兼管' && tag('兼管', 'amber')
 export const pickTag = ({ st }: PickRequest) => tag(st, PICK_STATES[st].tone)
 
 /** The status of a report or a field record. */

@@ -1,8 +1,7 @@
 /** The two lists under a worker's form: their own records of the day, and those that wait for a manager. */
 import { opened } from '../../shell/routing/openings'
-import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { card, failed, loading, type View } from '../../kit/page'
+import { html, card, failed, loading, type View } from '../../kit/page'
 import { rows } from '../../kit/records'
 import { newest } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'

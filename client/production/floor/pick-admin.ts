@@ -1,16 +1,15 @@
 /** The storekeeper's view of the material requests from the shop floor. */
-import { html } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { shortTime } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { stack, actions, button, callout, card, heading, note } from '../../kit/page'
+import { html, stack, actions, button, callout, card, heading, note } from '../../kit/page'
 import { askText, askWhich, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw } from '../../shell/routing/routing'
@@ -55,14 +54,12 @@ function waitingCard(request: PickRequest) {
         ['仓库', (line) => whOf(heldFor(line, line.wh).wh).name],
         ['库存', (line) => stockCell(heldFor(line, line.wh)), 'n'],
       ]),
-      ifMay(
-        'wms.edit',
+      may('wms.edit') &&
         actions(
           button('退回', () => turnDown(no), 'danger'),
           button('分批发料', () => issueSome(request)),
           button('✓ 确认发料并扣库存', () => issue(request), 'main'),
         ),
-      ),
     ),
     pickTag(request),
     no,

@@ -1,8 +1,8 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
-import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import type { Decision, ListedReport, Reportable } from '../../../api/production/floor/reports'
 import {
+  html,
   button,
   callout,
   card,
@@ -24,7 +24,7 @@ import { fmt, row, tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { restComing } from '../../shell/requests/behind'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { redraw, drawPage, here, show } from '../../shell/routing/routing'
@@ -111,7 +111,7 @@ export async function vReport(filledIn?: number) {
   })
 
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
-  const older = (more: boolean) => (more ? button('列出更早的工单', loadOlder) : nothing)
+  const older = (more: boolean) => more && button('列出更早的工单', loadOlder)
   let [missing, listed]: [View, number] = [older(more), orders.length]
   async function loadOlder() {
     tell(restComing(true))
@@ -129,12 +129,10 @@ export async function vReport(filledIn?: number) {
   const draw = (): void =>
     drawPage(
       { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
-      ifMay(
-        'mes.view',
+      may('mes.view') &&
         chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
           way === 'stock' ? show('vStock') : show('vFieldOps', way),
         ),
-      ),
       callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
       mine.length
         ? heading(`我的工序（${mine.length}）`)
@@ -142,8 +140,7 @@ export async function vReport(filledIn?: number) {
           ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
           : panel(empty('今天没有分配给你的工序')),
       ownForms.map((view) => view()),
-      ifMay(
-        'mes.edit',
+      may('mes.edit') &&
         card(
           '其他工序（手动选）',
           otherEntry({
@@ -153,7 +150,6 @@ export async function vReport(filledIn?: number) {
             isDue: progressOfChosen()?.left !== 0,
           }),
         ),
-      ),
       missing,
       lists(),
     )
@@ -223,8 +219,7 @@ function entryForm(
     html`<div class="form">
       ${above}
       <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
-      ${below ?? nothing} ${button('提交', sendReport, isDue ? 'main' : '')}
-      ${sentText ? callout(sentText, 'green') : nothing}
+      ${below} ${button('提交', sendReport, isDue ? 'main' : '')} ${sentText && callout(sentText, 'green')}
     </div>`
 }
 
@@ -257,7 +252,7 @@ function waitingRow(report: ListedReport) {
   return row({
     key: waitingKey(id),
     title: `${user_name} · ${wo_no} · ${op_name}`,
-    mark: doubt ? tag('请核对', 'amber') : nothing,
+    mark: doubt && tag('请核对', 'amber'),
     text: doubt ? [facts, html`<span class="toned amber">${doubt}</span>`] : facts,
     buttons: decisionButtons('确认', decideReport),
   })

@@ -1,16 +1,16 @@
 /** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
 import { PLANNING } from '../../../api/production/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { adding, button, dotted, panel, empty, locked, notes } from '../../kit/page'
+import { html, adding, button, dotted, panel, empty, locked, notes } from '../../kit/page'
 import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { enteredIn } from '../../shell/words/hints'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { newestIn, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
@@ -37,10 +37,7 @@ export async function vStepDispatch() {
       kpi('工资合计', yuan(totals.wage), '', '派工预算'),
       kpi('涉及人数', totals.people, '人', '去重'),
     ),
-    ifMay(
-      PLANNING,
-      adding('＋ 新建派工单', () => show('vStepDispatchNew')),
-    ),
+    may(PLANNING) && adding('＋ 新建派工单', () => show('vStepDispatchNew')),
     rows(orders.rows, orderRow, empty('暂无派工单', begunBy(PLANNING))),
     dispatchesReach.more('查看更早的派工单', orders.more),
   )
@@ -123,7 +120,7 @@ export async function vStepDispatchNew(): Promise<void> {
   if (first) void works.follow(stepCode(chosenRouting, { id: first[0] }))
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
-    return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
+    return names.length > 0 && html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>`
   }
   const fields = order.view(
     '下发派工单',

@@ -1,10 +1,10 @@
 /** What several screens of the material side draw alike. */
-import { html, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import { round } from '../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly/routings'
 import type { RunState } from '../../../api/production/materials/running/rules'
 import { fmt, toned } from '../../kit/records'
-import { button, panel, empty, type View } from '../../kit/page'
+import { html, button, panel, empty, type View } from '../../kit/page'
 import { backTo, to } from '../../shell/routing/routing'
 import { may } from '../../shell/session/user'
 import { MATERIALS } from '../../warehouse/materials/records'

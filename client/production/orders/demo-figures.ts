@@ -1,8 +1,8 @@
 /** The fixed figures at the foot of the demonstration company's production home. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { barRow, kpi, kpis, tag } from '../../kit/records'
-import { callout, card, empty, stack } from '../../kit/page'
+import { html, callout, card, empty, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 
 const MACHINES = [

@@ -1,11 +1,11 @@
 /** What several screens of the work orders draw alike. */
-import { html, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import { entrances, fmt, tag } from '../../kit/records'
 import { round, yuan } from '../../../api/money'
 import { DISPATCHING } from '../../../api/production/duties'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
-import { button, locked } from '../../kit/page'
+import { html, button, locked } from '../../kit/page'
 import { asOptions } from '../../kit/choices'
 import { field } from '../../kit/form'
 import { DEVICES } from '../../equipment/devices/records'

@@ -1,7 +1,6 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
 import { amountsText } from '../../kit/amounts'
 import { DISPATCHING } from '../../../api/production/duties'
-import { html, nothing } from 'lit-html'
 import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { isRunning, percentDone } from '../../../api/production/orders/rules'
@@ -10,7 +9,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
-import { button, link, card, empty, note, stack } from '../../kit/page'
+import { html, button, link, card, empty, note, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/records'
 import { table } from '../../kit/table'
@@ -97,7 +96,7 @@ function linePanel(draw: () => void) {
     stack(
       note('工序 · 流速 · 开机状态'),
       LINES.length ? chips(choices, id, (chosen) => ((MAPPED.line = chosen), draw())) : noLines(),
-      line ? strip(line) : nothing,
+      line && strip(line),
     ),
     link('全屏 ›', () => show('vLineMap')),
   )

@@ -1,17 +1,17 @@
 /** The list of work orders: the hub from which each of them is moved on. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { statesWith } from '../../../api/states'
 import { shortTime } from '../../../api/times'
-import { adding, link, links, step, card, empty } from '../../kit/page'
+import { html, adding, link, links, step, card, empty } from '../../kit/page'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/records'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/words/industry-words'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready } from '../../shell/requests/service'
@@ -56,9 +56,8 @@ export async function vWorkOrders() {
         counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
       ),
     ),
-    workOrders.rows.length && !statesWith(WORK_ORDER_STATES, 'open').some((st) => counts[st])
-      ? adding('去安排生产', toDispatching())
-      : nothing,
+    !!(workOrders.rows.length && !statesWith(WORK_ORDER_STATES, 'open').some((st) => counts[st])) &&
+      adding('去安排生产', toDispatching()),
     card('工单列表', workOrderTable(workOrders.rows)),
     ordersReach.more('查看更早的工单', workOrders.more),
     card('领料记录', pickTable(picks.rows)),
@@ -86,7 +85,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         (each) =>
           named(toned(fmt(each.done), each.done >= each.qty && 'green'), [
             percentBar(percentDone(each)),
-            spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : nothing,
+            !!spoiltOf(each) && ` · 不良 ${fmt(spoiltOf(each))}`,
           ]),
         'n',
       ],
@@ -107,17 +106,14 @@ function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
   const isInHand = !inDone && (open || done > 0)
   return links(
     link('工序', () => show('vWoOps', no)),
-    ifMay(
-      'prices',
-      link('成本', () => show('vWoCost', no)),
-    ),
-    ifMay('mes.edit', [
-      isInHand || (receipt && !matDone) ? step('领料', () => show('vPickNew', no), next === '领料') : nothing,
-      matDone && open ? step('报工', () => show('vWoReport', no), next === '报工') : nothing,
-      isInHand && (!open || done > (receipt?.qty ?? 0))
-        ? step('成品入库', () => show('vFinishIn', no), next === '成品入库')
-        : nothing,
-    ]),
+    may('prices') && link('成本', () => show('vWoCost', no)),
+    may('mes.edit') && [
+      (isInHand || (receipt && !matDone)) && step('领料', () => show('vPickNew', no), next === '领料'),
+      matDone && open && step('报工', () => show('vWoReport', no), next === '报工'),
+      isInHand &&
+        (!open || done > (receipt?.qty ?? 0)) &&
+        step('成品入库', () => show('vFinishIn', no), next === '成品入库'),
+    ],
     isInHand ? nothing : html`<span class="note">${receipt ? '已入库' : '已结束'}</span>`,
   )
 }

@@ -1,6 +1,5 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
 import { UNDO_COLUMN } from '../mistyped'
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/records'
 import { sum, typedNumber } from '../../../api/money'
@@ -26,14 +25,14 @@ import {
   stepOfOperation,
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
-import { link, links, step, card, note, notes } from '../../kit/page'
+import { html, link, links, step, card, note, notes } from '../../kit/page'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/words/industry-words'
 import { DEVICES } from '../../equipment/devices/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready } from '../../shell/requests/service'
@@ -131,8 +130,7 @@ export async function vWoOps(woNo: string) {
         route(workOrder, act),
         link('段末报工 ›', () => show('vOpFlow', woNo)),
       ),
-      ifMay(
-        'mes.edit',
+      may('mes.edit') &&
         card(
           '添加工序',
           next.view('＋ 添加工序', async ({ owner, ...values }) => {
@@ -147,11 +145,10 @@ export async function vWoOps(woNo: string) {
             await propose()
           }),
         ),
-      ),
       card(
         '最近报工',
         [
-          waiting ? note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`) : nothing,
+          !!waiting && note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`),
           table(reported.rows, [...logColumns('数量'), ['人', ({ by }) => by], UNDO_COLUMN], {
             none: '还没有已确认的报工',
           }),

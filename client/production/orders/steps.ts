@@ -109,7 +109,7 @@ export async function vDispatch(orderId: string) {
       section(
         '',
         products.length > 1 ? choice.fields() : facts(['订单 / 产品', orderText]),
-        products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
+        products[item]!.qty === 0 && callout('已全部派工，再派的是另外加做的'),
       ),
       stocked &&
         stack(

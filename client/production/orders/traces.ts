@@ -1,5 +1,4 @@
 /** One work order followed through the records about it: its material and output, or where both came from. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Batch, NamedOrders } from '../../../api/production/orders/overviews'
 import { percentDone } from '../../../api/production/orders/rules'
@@ -10,7 +9,7 @@ import { type Parts, part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
 import { fieldStack } from '../../kit/form'
 import { fmt, row, rows, timeline } from '../../kit/records'
-import { callout, card, panel, empty, note, notes, type View, toast } from '../../kit/page'
+import { html, callout, card, panel, empty, note, notes, type View, toast } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/words/industry-words'
 import { windowOf } from '../../shell/requests/mirrors'
@@ -52,11 +51,10 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单、采购单、批次`, (text) => find(text)) : nothing}
+      ${(all > 1 || query) && search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单、采购单、批次`, (text) => find(text))}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
-      ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
-      ${found.parts ? partMeant(found.parts) : nothing}
-      ${found.sent?.length ? recipients(query, found.sent) : nothing}
+      ${count > rows.length && note('这里是最新的工单，其余的请输入关键字搜索')}
+      ${found.parts && partMeant(found.parts)} ${!!found.sent?.length && recipients(query, found.sent)}
     </div>`
   }
   /** Only one of the parts that came together may be bad. */
@@ -143,9 +141,8 @@ async function fullChain(no: string) {
       ...pick.items.map((item) => `${item.name} ${tight(item)}${item.from ? `（${item.from}→线边仓）` : ''}`),
     ]),
     card(`② 工序报工（${reports.length}）`, [
-      ops.length
-        ? note(ops.map((op) => `${op.seq}.${op.name} ${fmt(op.done)}/${fmt(op.qty)}`).join(' → '))
-        : nothing,
+      ops.length > 0 &&
+        note(ops.map((op) => `${op.seq}.${op.name} ${fmt(op.done)}/${fmt(op.qty)}`).join(' → ')),
       table(
         reports,
         [

@@ -1,8 +1,7 @@
 /** What several screens of routings and lines draw alike. */
-import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
-import { button, empty, type View } from '../../kit/page'
+import { html, button, empty, type View } from '../../kit/page'
 import { begunBy } from '../../shell/session/user'
 import { drawPage, goBack, to } from '../../shell/routing/routing'
 import './structure.css'

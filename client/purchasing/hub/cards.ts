@@ -20,7 +20,7 @@ import type { Colour } from '../../kit/colours'
 import { button, dotted, spread } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, row } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
@@ -52,15 +52,13 @@ export function orderCard(order: Order & Figures) {
     buttons: placed && [
       over || isFull
         ? nothing
-        : ifMay(BUYING, [
+        : may(BUYING) && [
             button('🚚 登记发货', () => shipmentForm(no), due === 'send' ? 'small main' : 'small'),
             button('📥 录入验收', () => receiptForm(no), due === 'receive' ? 'small main' : 'small'),
-          ]),
-      ifMay(
-        REQUESTING,
+          ],
+      may(REQUESTING) &&
         button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small'),
-      ),
-      due === 'settle' ? toProof('small main') : nothing,
+      due === 'settle' && toProof('small main'),
     ],
   })
 }
@@ -122,7 +120,7 @@ export function receiptCard(receipt: Receipt) {
   })
 }
 
-export const defective = (bad: number) => (bad ? tinted(` ｜ 不良 ${fmt(bad)}`, 'red') : nothing)
+export const defective = (bad: number) => !!bad && tinted(` ｜ 不良 ${fmt(bad)}`, 'red')
 
 export function stockedLines({ lines }: InboundNote) {
   return lines.map(({ name, qty, unit }) => spread(name, `入库 ${fmt(qty)} ${unit}`))
@@ -183,20 +181,13 @@ export function paymentCard(payment: Payment) {
         : []),
     ],
     buttons: isPaid
-      ? payment.booked &&
-        ifMay(
-          PAYING,
-          button('撤回付款', () => takeBackPaid(payment), 'small'),
-        )
+      ? payment.booked && may(PAYING) && button('撤回付款', () => takeBackPaid(payment), 'small')
       : [
-          ifMay(PAYING, [
+          may(PAYING) && [
             button(`💳 预付款冲抵（可用 ${yuan(prepaidOf(supId).balance)}）`, () => offsetForm(no), 'small'),
             button('📎 上传打款凭证', () => proofForm(no), 'small main'),
-          ]),
-          ifMay(
-            REQUESTING,
-            button('撤回', () => withdraw(payment), 'small'),
-          ),
+          ],
+          may(REQUESTING) && button('撤回', () => withdraw(payment), 'small'),
         ],
   })
 }
@@ -218,18 +209,10 @@ export function prepaymentCard(prepayment: Prepayment) {
       thumbnails(proof),
     ].filter(Boolean),
     buttons: [
-      exceeds(balance, 0)
-        ? ifMay(
-            PAYING,
-            button('供应商退款', () => refundForm(prepayment), 'small'),
-          )
-        : nothing,
-      prepayment.refunds || (!used && paidAt)
-        ? ifMay(
-            PAYING,
-            button('撤回', () => takeBackPrepayment(prepayment), 'small'),
-          )
-        : nothing,
+      exceeds(balance, 0) && may(PAYING) && button('供应商退款', () => refundForm(prepayment), 'small'),
+      (prepayment.refunds || (!used && paidAt)) &&
+        may(PAYING) &&
+        button('撤回', () => takeBackPrepayment(prepayment), 'small'),
     ],
   })
 }

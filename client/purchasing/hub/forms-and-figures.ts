@@ -1,9 +1,8 @@
 /** The hub's forms, and how its screens show figures, pictures and signatures. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import type { Receipt } from '../../../api/purchasing/hub/records'
-import { actions, button, note, type View, toast } from '../../kit/page'
+import { html, actions, button, note, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
 import { field, type Form } from '../../kit/form'
@@ -21,11 +20,12 @@ export function hubLock(...below: View[]) {
 
 /** Where the other purchases are paid, for who looks for them among the hub's. */
 export function warehouseNote(owed: number) {
-  return owed
-    ? note(
-        `仓储「采购订单」另有已验收未付 ${yuan(owed)}，不在本页付款：由财务新建会计凭证（借：应付账款，贷：银行存款）`,
-      )
-    : nothing
+  return (
+    !!owed &&
+    note(
+      `仓储「采购订单」另有已验收未付 ${yuan(owed)}，不在本页付款：由财务新建会计凭证（借：应付账款，贷：银行存款）`,
+    )
+  )
 }
 
 /** One of the hub's forms. Opening another replaces it. `buttons` stand after "取消". */
@@ -53,7 +53,7 @@ export const serialField = () =>
   field.text('付款流水号（可选）', { hint: '如：2026 1127 0012 3456', max: 60 })
 
 export function thumbnails(pictures: readonly string[] = []) {
-  return pictures.length ? photoRow(pictures) : nothing
+  return pictures.length > 0 && photoRow(pictures)
 }
 
 export function signatures({ signs }: Receipt) {

@@ -1,15 +1,14 @@
 /** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum } from '../../../api/purchasing/hub/hub'
 import type { Prepayment } from '../../../api/purchasing/hub/records'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { adding, button, card, panel, empty, type View, toast, stack, spread } from '../../kit/page'
+import { html, adding, button, card, panel, empty, type View, toast, stack, spread } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned, rows, kpisInLine } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, together } from '../../shell/requests/service'
@@ -52,10 +51,7 @@ function draw([totals, { list, more }, owed]: Loaded): void {
       ...hubHead(),
       sub: '采购单 · 验收单 · 付款单 三单匹配',
     },
-    ifMay(
-      BUYING,
-      adding('＋ 新建采购单', () => orderForm(totals)),
-    ),
+    may(BUYING) && adding('＋ 新建采购单', () => orderForm(totals)),
     figures(totals),
     transitPanel(totals.transit),
     warehouseNote(owed),
@@ -110,13 +106,10 @@ function prepayments(newest: Prepayment[], sums: PrepaidSum[]) {
       stack(
         spread('预付款余额合计', toned(yuan(sum(sums, ({ balance }) => balance)), 'blue')),
         hint(`共 ${sum(sums, ({ count }) => count)} 笔预付款，可在付款时冲抵货款`),
-        ifMay(
-          PAYING,
-          button('＋ 登记预付款', () => prepaymentForm(), 'main'),
-        ),
+        may(PAYING) && button('＋ 登记预付款', () => prepaymentForm(), 'main'),
       ),
     ),
-    newest.length ? rows(newest, prepaymentCard) : nothing,
+    newest.length > 0 && rows(newest, prepaymentCard),
   ]
 }
 
@@ -153,6 +146,6 @@ function transitPanel({ qty, amt, count, overdue, unshipped }: HubTotals['transi
       hint(unshipped.length > 0 && `📦 另有待发货 ${figuresText(unshipped)}（供应商尚未发出，不计入在途）`),
       hint('在途 = 已发货数量 − 已到货验收数量（路上未到货的部分）'),
     ),
-    [`${count} 张采购单在途`, overdue ? tinted(` · ${overdue} 单逾期`, 'red') : nothing],
+    [`${count} 张采购单在途`, !!overdue && tinted(` · ${overdue} 单逾期`, 'red')],
   )
 }

@@ -1,10 +1,9 @@
 /** An inbound note, on the screen and on paper. */
-import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { actions, button, link, card, panel, facts, notes, toast, stack, spread } from '../../kit/page'
+import { html, actions, button, link, card, panel, facts, notes, toast, stack, spread } from '../../kit/page'
 import { fmt, tag, toned } from '../../kit/records'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
@@ -55,7 +54,7 @@ export async function vInbDetail(no: string) {
         ['金额', valueOf, 'n'],
       ]),
     ),
-    value ? panel(spread('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
+    !!value && panel(spread('入库金额合计', toned(yuan(value), 'blue'))),
     actions(
       button('🖨 打印入库单', () => printNote(note)),
       button('📊 查看库存', to('vWhDetail', whId)),
@@ -79,7 +78,7 @@ function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) 
     `入库单-${no}`,
     html`<article>
       <header>
-        ${spread(html`<b>${shortName || name}</b>${shortName && shortName !== name ? below(name) : nothing}`, html`入库单号：${no}<br />入库日期：${date}`)}
+        ${spread(html`<b>${shortName || name}</b>${shortName && shortName !== name && below(name)}`, html`入库单号：${no}<br />入库日期：${date}`)}
       </header>
       <h2>材 料 入 库 单</h2>
       <table>

@@ -1,5 +1,5 @@
 /** One order with all that hangs on it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
@@ -15,10 +15,22 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
-import { actionBar, button, link, card, panel, facts, notes, toast, stack, spread } from '../../kit/page'
+import {
+  html,
+  actionBar,
+  button,
+  link,
+  card,
+  panel,
+  facts,
+  notes,
+  toast,
+  stack,
+  spread,
+} from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, toned, countedRows, row, timeline } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -32,11 +44,7 @@ import { hubLock, signatures, thumbnails } from './forms-and-figures'
 import { loadOrder } from './records'
 
 export async function vPoDetail(no: string) {
-  const receive = (look?: 'main') =>
-    ifMay(
-      ORDERING,
-      button('📥 录入验收', () => receiptForm(no), look),
-    )
+  const receive = (look?: 'main') => may(ORDERING) && button('📥 录入验收', () => receiptForm(no), look)
   if (!may('prices')) return hubLock(panel(facts(['采购单', no])), receive('main'))
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
@@ -48,11 +56,7 @@ export async function vPoDetail(no: string) {
   const mayCome = placed && lines.some((line) => line.mayCome)
   const due = dueStep({ ...order, ...figures })
   const pay =
-    placed &&
-    ifMay(
-      REQUESTING,
-      button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'main' : ''),
-    )
+    placed && may(REQUESTING) && button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'main' : '')
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],
@@ -82,21 +86,11 @@ export async function vPoDetail(no: string) {
     ),
     due === 'pay' ? nothing : pay,
     actionBar(
-      isFull
-        ? nothing
-        : ifMay(
-            BUYING,
-            button('不再到货', () => end(lines, no)),
-          ),
-      mayCome ? receive(due === 'receive' ? 'main' : undefined) : nothing,
-      mayCome && due === 'send'
-        ? ifMay(
-            BUYING,
-            button('🚚 登记发货', () => shipmentForm(no), 'main'),
-          )
-        : nothing,
-      due === 'pay' ? pay : nothing,
-      due === 'settle' ? toProof('main') : nothing,
+      isFull ? nothing : may(BUYING) && button('不再到货', () => end(lines, no)),
+      mayCome && receive(due === 'receive' ? 'main' : undefined),
+      mayCome && due === 'send' && may(BUYING) && button('🚚 登记发货', () => shipmentForm(no), 'main'),
+      due === 'pay' && pay,
+      due === 'settle' && toProof('main'),
     ),
   )
 }
@@ -164,7 +158,7 @@ const total = (lines: { qty: number }[]) => fmt(sum(lines, ({ qty }) => qty))
 function receiptStep({ no, date, by, lines, expectDate }: Receipt): Step {
   const late = daysBetween(expectDate, date)
   const text = barred(date, by, `合格 ${fmt(sum(lines, ({ ok }) => ok))}`)
-  const lateness = late > 0 ? tinted(`（晚于预计 ${late} 天）`, 'amber') : nothing
+  const lateness = late > 0 && tinted(`（晚于预计 ${late} 天）`, 'amber')
   return { title: `收货验收 ${no}`, text: [text, lateness], colour: 'green' }
 }
 

@@ -1,5 +1,4 @@
 /** From the request for a payment to the proof that the money has gone out. */
-import { html, nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
@@ -10,7 +9,7 @@ import type { OrderDetail } from '../../../api/purchasing/hub/hub'
 import type { Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
-import { button, callout, facts, notes, sideBySide, dotted, toast } from '../../kit/page'
+import { html, button, callout, facts, notes, sideBySide, dotted, toast } from '../../kit/page'
 import { isMeant, myConfirm } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -87,9 +86,8 @@ async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, p
 
 /** What was requested, where corrected receipts have lowered it and nobody has paid yet. */
 export const correctedNote = ({ asked, amt, st }: Payment) =>
-  asked && !PAYMENT_STATES[st].paid
-    ? callout(`申请付款 ${yuan(asked)}，验收更正后应付 ${yuan(amt)}`, 'amber')
-    : nothing
+  !!(asked && !PAYMENT_STATES[st].paid) &&
+  callout(`申请付款 ${yuan(asked)}，验收更正后应付 ${yuan(amt)}`, 'amber')
 
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
@@ -142,8 +140,8 @@ export async function proofForm(no: string) {
         ['预算科目', payment.budgetItem],
       ),
       correctedNote(payment),
-      payment.left ? callout(`发票比到货少 ${yuan(payment.left)}`, 'amber') : nothing,
-      payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
+      !!payment.left && callout(`发票比到货少 ${yuan(payment.left)}`, 'amber'),
+      !!payment.offset && callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`),
       sideBySide(entry.fields('cash', 'date')),
       entry.fields('way', 'serial', 'isFinal', 'proof'),
       notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款；有误的，月末结账前可撤回'),

@@ -1,5 +1,4 @@
 /** What each supplier has delivered, was paid and is still owed. */
-import { html, nothing } from 'lit-html'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
@@ -12,9 +11,9 @@ import type {
   StatementPrepayment,
 } from '../../../api/purchasing/hub/hub'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
-import { button, card, panel, empty, facts } from '../../kit/page'
+import { html, button, card, panel, empty, facts } from '../../kit/page'
 import { kpi, kpis, shares, tag, toned, countedRows, row, rows } from '../../kit/records'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, show } from '../../shell/routing/routing'
@@ -79,8 +78,8 @@ function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Acc
     text: [
       html`${tag(`采购 ${yuan(amt)}`)} ${tag(`已验收 ${yuan(recv)}`, 'blue')}
       ${tag(`应付 ${yuan(payable)}`, payable ? 'red' : 'green')}
-      ${exceeds(preBal, 0) ? tag(`预付余额 ${yuan(preBal)}`, 'green') : nothing}
-      ${exceeds(transit, 0) ? tag(`在途 ${yuan(transit)}`, 'pur') : nothing}`,
+      ${exceeds(preBal, 0) && tag(`预付余额 ${yuan(preBal)}`, 'green')}
+      ${exceeds(transit, 0) && tag(`在途 ${yuan(transit)}`, 'pur')}`,
       shares([share(paid), 'green'], [share(payable), 'amber']),
       `已付 ${yuan(paid)} ｜ 未付 ${yuan(payable)}`,
     ],
@@ -122,10 +121,8 @@ function orderRow({ no, st, date, expectDate, amount, payable, paid, settled }: 
     open: () => show('vPoDetail', no),
     buttons:
       exceeds(payable, paid) &&
-      ifMay(
-        REQUESTING,
-        button('💳 生成付款单', () => beginPayment(no), 'small main'),
-      ),
+      may(REQUESTING) &&
+      button('💳 生成付款单', () => beginPayment(no), 'small main'),
   })
 }
 

@@ -1,8 +1,8 @@
-import { html, nothing, svg } from 'lit-html'
+import { svg } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { monthDay } from '../../../api/times'
 import { toned } from '../../kit/records'
-import { empty, spread } from '../../kit/page'
+import { html, empty, spread } from '../../kit/page'
 import { hint } from '../texts'
 import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
@@ -46,8 +46,8 @@ export function trendChart(history: readonly Point[], unit: string, isCollected:
       <polyline points=${line} />
       ${points.map(
         ({ x, y, date, anchor, price }, at) => svg`<circle cx=${x} cy=${y} r="3" />
-          ${date ? svg`<text x=${x} y="141" text-anchor=${anchor}>${date}</text>` : nothing}
-          ${price ? svg`<text class=${at ? 'last' : ''} x=${x} y=${y - 8} text-anchor=${anchor}>${price}</text>` : nothing}`,
+          ${date && svg`<text x=${x} y="141" text-anchor=${anchor}>${date}</text>`}
+          ${price && svg`<text class=${at ? 'last' : ''} x=${x} y=${y - 8} text-anchor=${anchor}>${price}</text>`}`,
       )}
     </svg>`
 }

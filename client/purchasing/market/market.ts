@@ -1,8 +1,7 @@
 /** Market prices: the reference commodities, one commodity's comparison, and news about anything else. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, link, callout, card, empty, stack, spread } from '../../kit/page'
+import { html, button, link, callout, card, empty, stack, spread } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
@@ -131,8 +130,8 @@ export function vMarketDetail(text: string) {
           { none: '暂无来源报价' },
         ),
       ),
-      makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
-      text.includes('纸') ? card('上游期货参考', futures()) : nothing,
+      makers.length > 0 && card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)),
+      text.includes('纸') && card('上游期货参考', futures()),
       card('实时资讯', news.view),
       button('🔍 刷新最新资讯', news.ask),
     )
@@ -183,7 +182,7 @@ const TAGS: Record<string, Colour> = {
 function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
   return row({
     title: name,
-    mark: mark ? tag(mark, TAGS[mark]) : nothing,
+    mark: mark && tag(mark, TAGS[mark]),
     text: [
       `${area} · 来源 ${src}`,
       spread(

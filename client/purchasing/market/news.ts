@@ -1,7 +1,7 @@
 /** News about a commodity, from the market service. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
-import { button, link, empty, loading, type View, stack, spread } from '../../kit/page'
+import { html, button, link, empty, loading, type View, stack, spread } from '../../kit/page'
 import { tag, tinted, toned, row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
@@ -38,7 +38,7 @@ export function newsBox(kw: string, draw: () => void) {
 
 function newsRow({ title, src, url, content }: NewsItem) {
   return row({
-    title: html`${/\d\s*元/.test(content) ? tag('含报价', 'red') : nothing} ${title}`,
+    title: html`${/\d\s*元/.test(content) && tag('含报价', 'red')} ${title}`,
     text: [spread(src, outsideLink('查看原文 →', url)), withPricesMarked(content)],
   })
 }

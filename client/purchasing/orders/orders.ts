@@ -1,5 +1,4 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
@@ -13,6 +12,7 @@ import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import {
+  html,
   adding,
   button,
   decision,
@@ -35,7 +35,7 @@ import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/words/hints'
 import { worded } from '../../shell/words/industry-words'
-import { decidesOn, ifMay, may } from '../../shell/session/user'
+import { decidesOn, may } from '../../shell/session/user'
 import { newestIn, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
@@ -75,9 +75,9 @@ export async function vPurchases() {
       kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
       kpi('已入库', count('已入库'), '单', '完成闭环'),
     ),
-    ifMay(BUYING, adding('＋ 新建采购单', to('vPoNew'))),
+    may(BUYING) && adding('＋ 新建采购单', to('vPoNew')),
     ways(
-      ifMay(MRP_EDIT, button('🎯 按销售订单算料', to('vMRP'))),
+      may(MRP_EDIT) && button('🎯 按销售订单算料', to('vMRP')),
       button('⚖ 供应商比价', to('vPriceCompare')),
       button('📊 质量趋势', to('vQCTrend')),
       button('⭐ 供应商评级', () => show('vVendorRating')),
@@ -86,8 +86,8 @@ export async function vPurchases() {
       button('💳 采购付款', to('vPurchase')),
     ),
     card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
-    ofHub.length ? card('采购付款的货，待收货', awaitedTable(ofHub)) : nothing,
-    RETURNS.length ? card('退货单', returnTable()) : nothing,
+    ofHub.length > 0 && card('采购付款的货，待收货', awaitedTable(ofHub)),
+    RETURNS.length > 0 && card('退货单', returnTable()),
   )
 }
 
@@ -106,7 +106,7 @@ async function receiving(head: { back: ReturnType<typeof backTo>; sub: string })
     )
   if (!may({ module: 'wms', edit: true })) return lock()
   const [awaited] = await ready([RETURNS], apiGet('/pur/awaited'))
-  lock(card('待收货', awaitedTable(awaited)), RETURNS.length ? card('退货单', returnTable()) : nothing)
+  lock(card('待收货', awaitedTable(awaited)), RETURNS.length > 0 && card('退货单', returnTable()))
 }
 
 /** What both offices have ordered: whoever is at the gate needn't know which. */
@@ -139,8 +139,8 @@ function orderTable(lines: Purchase[]) {
         '数量',
         (line) => [
           amount(line),
-          line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing,
-          line.ordered ? below(`原订 ${fmt(line.ordered)}`) : nothing,
+          !!line.got && below(`到 ${fmt(line.got)}`, 'green'),
+          !!line.ordered && below(`原订 ${fmt(line.ordered)}`),
         ],
         'n',
       ],
@@ -174,14 +174,8 @@ function nextStep(line: Purchase) {
   const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
   if (awaited)
     return links(
-      ifMay(
-        ORDERING,
-        step('到货质检', () => show('vPoQC', line.iid), true),
-      ),
-      ifMay(
-        BUYING,
-        link('不再到货', () => end(line)),
-      ),
+      may(ORDERING) && step('到货质检', () => show('vPoQC', line.iid), true),
+      may(BUYING) && link('不再到货', () => end(line)),
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
@@ -201,11 +195,7 @@ function returnTable() {
       '状态',
       ({ no, st }) =>
         RETURN_STATES[st].open
-          ? html`${tag(st, 'amber')}
-            ${ifMay(
-              ORDERING,
-              step('处理', () => show('vReturnDeal', no), true),
-            )}`
+          ? html`${tag(st, 'amber')} ${may(ORDERING) && step('处理', () => show('vReturnDeal', no), true)}`
           : tag(st, 'green'),
     ],
   ])

@@ -1,5 +1,4 @@
 /** Suppliers' quotations, compared by material. */
-import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { Quotation } from '../../../api/purchasing/quotations/quotations'
@@ -11,13 +10,13 @@ import {
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, shortDay } from '../../../api/times'
-import { adding, callout, card, panel, spread } from '../../kit/page'
+import { html, adding, callout, card, panel, spread } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/words/hints'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -56,7 +55,7 @@ export async function vQuotation() {
       kpi('即将到期', ending, '份', '7 天内', 'wn'),
       kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
     ),
-    ifMay(BUYING, adding('＋ 录入报价单', to('vQuoNew'))),
+    may(BUYING) && adding('＋ 录入报价单', to('vQuoNew')),
     card('按物料比价', [
       table(
         listed,

@@ -1,9 +1,10 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
 import { shortDay } from '../../../api/times'
 import {
+  html,
   adding,
   button,
   buttons,
@@ -26,7 +27,7 @@ import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/words/hints'
 import { inTrade } from '../../shell/words/industry-words'
 import { logAudit } from '../../shell/session/audit'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { formSaved } from '../../shell/routing/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
@@ -126,12 +127,10 @@ function drawRequest(id: string) {
       : panel(empty('还没有报价，点击下方按钮录入')),
     buttons(
       button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
-      st === '已定标'
-        ? [
-            button('重新询价', () => change(request, () => OPEN)),
-            ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'), 'main')),
-          ]
-        : nothing,
+      st === '已定标' && [
+        button('重新询价', () => change(request, () => OPEN)),
+        may(ORDERING) && button('📑 新建采购单', to('vPoNew'), 'main'),
+      ],
       button('删除询价单', () => forget(request), 'small danger'),
     ),
   )
@@ -158,7 +157,7 @@ function quoteTable(request: QuoteRequest) {
   const vendorCell = ({ vid, note }: Quote, at: number) =>
     named(
       html`${vendorNameOf(vid)} ${at ? nothing : tag('最低', 'green')}
-      ${vid === request.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
+      ${vid === request.win && tag('中标', 'blue')} ${note && below(note)}`,
       !at,
     )
   const actions = (quote: Quote, at: number) =>

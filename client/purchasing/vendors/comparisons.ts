@@ -1,5 +1,4 @@
 /** Suppliers side by side: by the quality of their goods, by price, and by rating. */
-import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { PriceBookEntry } from '../../../api/purchasing/quotations/quotations'
@@ -14,7 +13,7 @@ import {
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortDay } from '../../../api/times'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
-import { button, card, panel, empty, notes } from '../../kit/page'
+import { html, button, card, panel, empty, notes } from '../../kit/page'
 import { figuresText, kpiOf } from '../../kit/amounts'
 import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/records'
 import { table } from '../../kit/table'

@@ -1,5 +1,5 @@
 /** The supplier master: its cards, and one supplier's page. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { inLargeUnit, roughYuan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
@@ -7,12 +7,12 @@ import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
 import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { DocumentPage } from '../../../api/warehouse/stock'
-import { adding, button, link, card, panel, facts, notes, dotted, stack, spread } from '../../kit/page'
+import { html, adding, button, link, card, panel, facts, notes, dotted, stack, spread } from '../../kit/page'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned, row, rows } from '../../kit/records'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -75,7 +75,7 @@ export async function vVendors() {
       },
       figures,
       search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
-      ifMay(BUYING, adding('＋ 新增供应商', to('vVendorNew'))),
+      may(BUYING) && adding('＋ 新增供应商', to('vVendorNew')),
       chips(cats, chosen, (cat) => ((chosen = cat), draw())),
       rows(
         vendors().filter(fits),
@@ -155,10 +155,7 @@ export async function vVendorDetail(id: string) {
         documentTable(documents),
         older(documents, (before) => loadDocuments({ ...query, before }), draw),
       ]),
-      ifMay(
-        BUYING,
-        button('编辑供应商', () => show('vVendorEdit', id)),
-      ),
+      may(BUYING) && button('编辑供应商', () => show('vVendorEdit', id)),
       owedNote(),
     )
   draw()

@@ -1,9 +1,10 @@
 /** The quote calculator. The back end prices the job; without it, the device estimates from its copy of the coefficients. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
 import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
 import type { PrintJob } from '../../../api/sales/orders/quotes'
 import {
+  html,
   actionBar,
   button,
   callout,
@@ -20,7 +21,7 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted, kpi, kpis } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { inTrade, worded } from '../../shell/words/industry-words'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, newest } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
@@ -100,7 +101,7 @@ export function vQuote() {
           '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
         ),
       ),
-      ifMay('erp.edit', actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main'))),
+      may('erp.edit') && actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main')),
     )
   draw()
   return calcQuote()

@@ -1,10 +1,10 @@
 /** The landing page of the sales side. */
 import { entrances, kpi, kpis, tinted } from '../../kit/records'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
 import { paidShare } from '../../../api/sales/orders/rules'
-import { card } from '../../kit/page'
+import { html, card } from '../../kit/page'
 import { windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready } from '../../shell/requests/service'

@@ -1,5 +1,5 @@
 /** Material requirements: reckoned from the sales orders, or from a typed plan. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { unreadText } from '../../../api/csv'
 import { roundedYuan } from '../../../api/money'
@@ -7,6 +7,7 @@ import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, ORDERS_LACK, planLinesOf } from '../../../api/sales/orders/rules'
 import {
+  html,
   actions,
   adding,
   button,
@@ -27,7 +28,7 @@ import { ask, type Layer, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, redraw } from '../../shell/routing/routing'
@@ -53,7 +54,7 @@ export function vMRP() {
         // Whoever hears that the orders lack something is led to where it is bought.
         html`<div data-record=${ORDERS_LACK}>
           ${actions(
-            ifMay(MRP_EDIT, button('📥 从销售订单推算', planFromOrders, 'main', '正在推算…')),
+            may(MRP_EDIT) && button('📥 从销售订单推算', planFromOrders, 'main', '正在推算…'),
             button('刷新', redraw),
           )}
         </div>`,
@@ -64,12 +65,12 @@ export function vMRP() {
       const calculation = unsaved.get(thisCompany())
       const begin = () => newPlan(draw)
       return [
-        ifMay(MRP_EDIT, adding('+ 新建生产计划', begin)),
-        calculation ? calculated(calculation, draw) : nothing,
+        may(MRP_EDIT) && adding('+ 新建生产计划', begin),
+        calculation && calculated(calculation, draw),
         calculation || list.length
           ? nothing
           : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
-        list.length ? card('历史计划', rows(list, planRow)) : nothing,
+        list.length > 0 && card('历史计划', rows(list, planRow)),
       ]
     },
   })
@@ -105,7 +106,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, draw: (
         ],
       ]),
     ),
-    actions(ifMay(MRP_EDIT, button('保存计划', savePlan, 'main')), button('清空', clear)),
+    actions(may(MRP_EDIT) && button('保存计划', savePlan, 'main'), button('清空', clear)),
   ]
 }
 
@@ -174,9 +175,9 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
   sheet('物料需求推算', (box) => [
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
     panel(facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
-    miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
-    toMake ? callout(`自制件还缺：${toMake}。不用采购，订单「转生产」时生成工单`) : nothing,
-    toCome ? callout(`客户供料还缺：${toCome}。请客户送来`, 'amber') : nothing,
+    miss.length > 0 && callout(html`缺 BOM：${miss.join('、')}`, 'red'),
+    toMake && callout(`自制件还缺：${toMake}。不用采购，订单「转生产」时生成工单`),
+    toCome && callout(`客户供料还缺：${toCome}。请客户送来`, 'amber'),
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,
       rows(
@@ -184,10 +185,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
         (each) =>
           shortageRow(
             each,
-            ifMay(
-              ORDERING,
-              toggle(`采购 ${each.mat_name}`, !left.has(each.sku), () => turn(each.sku, box)),
-            ),
+            may(ORDERING) && toggle(`采购 ${each.mat_name}`, !left.has(each.sku), () => turn(each.sku, box)),
           ),
         miss.length && !plan.rows.length
           ? '没有 BOM，无法推算用料'
@@ -196,12 +194,9 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
             : '库存充足，无需采购',
       ),
     ),
-    chosen().length
-      ? ifMay(
-          ORDERING,
-          actions(button(`一键生成采购单（${chosen().length} 项）`, () => orderShortages(box), 'main')),
-        )
-      : nothing,
+    chosen().length > 0 &&
+      may(ORDERING) &&
+      actions(button(`一键生成采购单（${chosen().length} 项）`, () => orderShortages(box), 'main')),
   ])
 }
 
@@ -242,6 +237,6 @@ async function showPlan(id: number) {
     note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
-    ifMay(MRP_EDIT, actions(button('删除计划', () => deletePlan(box), 'danger'))),
+    may(MRP_EDIT) && actions(button('删除计划', () => deletePlan(box), 'danger')),
   ])
 }

@@ -1,6 +1,6 @@
 /** One sales order: its product, its progress, and what was spent on it. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
@@ -8,7 +8,7 @@ import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
-import { actionBar, button, decision, card, dotted, panel, empty, facts, spread } from '../../kit/page'
+import { html, actionBar, button, decision, card, dotted, panel, empty, facts, spread } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { barRow, timeline } from '../../kit/records'
@@ -33,7 +33,7 @@ export async function openOrder(id: string) {
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
     apiGet(`/sales/made?order=${encodeURIComponent(id)}`),
   )
-  const next = order && ORDER_STATES[order.st].open ? nextSteps(order, work, listed) : nothing
+  const next = order && ORDER_STATES[order.st].open && nextSteps(order, work, listed)
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
@@ -46,14 +46,14 @@ export async function openOrder(id: string) {
   })
   return drawPage(
     { back, title: '订单详情', tools: orderTag(order) },
-    isCutShort ? card(`订单${st}`, html`<p class="note">不再生产和发货</p>`) : nothing,
+    isCutShort && card(`订单${st}`, html`<p class="note">不再生产和发货</p>`),
     html`<div class="two">
       ${panel(facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
       ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
     </div>`,
     card(`生产进度 ${pg}%`, [
       barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
-      made > pg ? barRow('已完工（含未入库）', made, 100, 'green', `${made}%`) : nothing,
+      made > pg && barRow('已完工（含未入库）', made, 100, 'green', `${made}%`),
       timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
     ]),
     card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
@@ -139,6 +139,6 @@ function orderActions({ st }: SalesOrder) {
   const pass = ['审核通过', () => say('演示：已通过审核')] as const
   const review = ORDER_STATES[st].unaudited ? decision(reject, pass) : [button(...reject), button(...pass)]
   return html`<div class="buttons">
-    ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
+    ${isDemoCompany() && review} ${button('重新报价', () => show('vQuote'))}
   </div>`
 }

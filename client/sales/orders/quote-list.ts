@@ -27,7 +27,7 @@ export async function vQuoteList() {
     {
       back: backTo('返回 ERP', 'vErp'),
       title: '报价审批',
-      tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
+      tools: !!waiting && tag(`${waiting} 单待审批`, 'amber'),
     },
     rows(quotes.rows, quoteRow, empty('暂无报价', button('智能报价', to('vQuote'), 'small main'))),
     quotesReach.more('查看更早的报价', quotes.more),

@@ -1,7 +1,6 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
 import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { saysSame } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
@@ -10,13 +9,13 @@ import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
-import { actions, adding, button, card, spread, dotted, twoLines } from '../../kit/page'
+import { html, actions, adding, button, card, spread, dotted, twoLines } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, here, redraw, show, to } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
@@ -45,19 +44,17 @@ export function vAR(first = 30) {
         kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
         kpi('回款率', rateText(percent(sum.received, sum.total), sum.total), '', '已收/总额'),
       ),
-      ifMay(BOOKKEEPING, adding('+ 应收单', editReceivable)),
+      may(BOOKKEEPING) && adding('+ 应收单', editReceivable),
       actions(
-        ifMay(RECEIVING, button('回款登记', to('vPayNew'))),
-        ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
+        may(RECEIVING) && button('回款登记', to('vPayNew')),
+        may('crm.view') && button('客户信用', to('vCRM', 'credit')),
       ),
-      refunds.length ? card('订单已结，待退给客户的预收款', paymentTable(refunds)) : nothing,
-      unbilled.length
-        ? card('已发货，还没有登记应收', rows([...groupBy(unbilled, ({ cus }) => cus).values()], unbilledRow))
-        : nothing,
+      refunds.length > 0 && card('订单已结，待退给客户的预收款', paymentTable(refunds)),
+      unbilled.length > 0 &&
+        card('已发货，还没有登记应收', rows([...groupBy(unbilled, ({ cus }) => cus).values()], unbilledRow)),
       card('账龄分布', buckets.map(bucketBar)),
-      list.length
-        ? card('应收明细', [rows(list, receivableRow), shown.more('更多应收', list.length >= shown.newest)])
-        : nothing,
+      list.length > 0 &&
+        card('应收明细', [rows(list, receivableRow), shown.more('更多应收', list.length >= shown.newest)]),
     ],
   })
 }
@@ -80,7 +77,7 @@ function unbilledRow(goods: Unbilled[]) {
     title: customer,
     text: goods.map(shipmentText),
     end: roundedYuan(amount),
-    buttons: ifMay(BOOKKEEPING, button('登记应收', bill, 'small main')),
+    buttons: may(BOOKKEEPING) && button('登记应收', bill, 'small main'),
   })
 }
 
@@ -210,8 +207,8 @@ async function editReceivable(
           next,
         }),
       {
-        beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
-        live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
+        beside: held && button('删除', () => deleteReceivable(held.id), 'danger'),
+        live: () => receipts.length > 0 && card('收款记录', paymentTable(receipts, false, next)),
       },
     )
   })

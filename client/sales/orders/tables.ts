@@ -1,12 +1,11 @@
 /** Orders and payments as the sales screens list them. */
-import { html, nothing } from 'lit-html'
 import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { ListedOrder } from '../../../api/sales/orders/chain'
 import type { Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { button, link, links, empty, twoLines } from '../../kit/page'
+import { html, button, link, links, empty, twoLines } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/records'
@@ -86,8 +85,8 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true, nex
 
 const waysBack = (payment: Paid, next: () => unknown) =>
   links(
-    payment.advance ? link('退款', () => refund(payment, next)) : nothing,
-    payment.goesBack ? link('不退，抵货款', () => keep(payment, next)) : nothing,
+    !!payment.advance && link('退款', () => refund(payment, next)),
+    !!payment.goesBack && link('不退，抵货款', () => keep(payment, next)),
     link('撤销', () => takeBack(payment, next)),
   )
 

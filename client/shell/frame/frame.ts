@@ -1,5 +1,6 @@
 /** What stands around the content area: the side bar, the bottom bar and the clock. */
-import { html, nothing } from 'lit-html'
+import { html } from '../../kit/page'
+import { nothing } from 'lit-html'
 import { todayHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { pictureUrl } from '../../kit/links'
@@ -52,7 +53,7 @@ export function buildNav() {
           ([tab, icon, label]) =>
             html`<button class=${lit === tab ? 'on' : ''} title=${label} @click=${() => showTab(tab)}>
               <span>${icon}</span><span class="label">${label}</span>
-              ${tab === 'todo' ? html`<i class="count" id="sideTodo" hidden></i>` : nothing}
+              ${tab === 'todo' && html`<i class="count" id="sideTodo" hidden></i>`}
             </button>`,
         )}
       </nav>
@@ -79,8 +80,7 @@ export function buildNav() {
     TABS.map(
       ([tab, icon, label]) =>
         html`<button class=${lit === tab ? 'on' : ''} @click=${() => showTab(tab)}>
-          <span>${icon}</span
-          >${label}${tab === 'todo' ? html`<i class="count" id="tododot" hidden></i>` : nothing}
+          <span>${icon}</span>${label}${tab === 'todo' && html`<i class="count" id="tododot" hidden></i>`}
         </button>`,
     ),
     $('#bottom')!,

@@ -1,5 +1,6 @@
 /** A faint text over the whole page, so that a photo of the screen can be traced to who took it. */
-import { html, render } from 'lit-html'
+import { html } from '../../kit/page'
+import { render } from 'lit-html'
 import { ymd } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { BRAND, state } from '../session/user'

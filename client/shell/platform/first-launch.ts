@@ -1,6 +1,6 @@
 /** Leads a new device through the welcome, the consent and the choice of an industry, each once. */
+import { html } from '../../kit/page'
 import './first-launch.css'
-import { html } from 'lit-html'
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { device } from '../storage/device'

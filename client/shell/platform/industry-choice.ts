@@ -1,5 +1,5 @@
 /** The device's industry, which decides the words and rows of the demonstration. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import { ask, layer } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
 import { BRAND } from '../session/user'

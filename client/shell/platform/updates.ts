@@ -1,5 +1,5 @@
 /** Offers a newer build of the app, each version once on a device. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { device } from '../storage/device'

@@ -1,8 +1,7 @@
 /** Moving the session to another company of the same user. */
-import { html, nothing } from 'lit-html'
 import { ask, type Layer, layer, say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { myCompany, roleName } from './user'
 import { allSent, apiGet, apiPost, settled, stopSending, unansweredText } from '../requests/rest'
 import { oneAtATime, storeSession, UNSAVED } from './session'
@@ -29,11 +28,11 @@ export async function vSwitchCompany() {
             >
               <span class="lead">${[...company.name][0] ?? '企'}</span>
               <span class="main">
-                <b>${company.name}${company.officialTag ? tag(official, 'blue') : nothing}</b>
+                <b>${company.name}${company.officialTag && tag(official, 'blue')}</b>
                 <p>
                   ${roleName(company.role)}${isCurrent ? ' · 当前' : ''}
-                  ${company.verifyStatus === 2 ? tag('高级认证', 'green') : nothing}
-                  ${company.agentId > 0 ? tag('服务商', 'pur') : nothing}
+                  ${company.verifyStatus === 2 && tag('高级认证', 'green')}
+                  ${company.agentId > 0 && tag('服务商', 'pur')}
                 </p>
               </span>
               <span class="end">${isCurrent ? '✓' : '›'}</span>

@@ -1,5 +1,5 @@
 /** The two ways in which a report leaves the system. The first row of a table holds its headings. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import type { Cell } from '../../../api/csv'
 import { saveCsv } from '../../kit/files'
 import { printPage, printTable } from '../../kit/print'

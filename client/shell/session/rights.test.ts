@@ -1,8 +1,8 @@
-import { html } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Permission } from '../../../api/modules'
+import { html } from '../../kit/page'
 import { answer, enter, openPage } from '../../testing/page'
-import { ifMay, may, state } from './user'
+import { may, state } from './user'
 import { followRights } from './rights'
 import { drawScreen, show } from '../routing/routing'
 
@@ -10,7 +10,7 @@ afterEach(() => void vi.restoreAllMocks())
 
 const vWms = () =>
   drawScreen(
-    html`${ifMay('wms.edit', html`<button>入库</button>`)}
+    html`${may('wms.edit') && html`<button>入库</button>`}
       <form role="search"><input type="search" /></form>
       <p>库存</p>`,
   )

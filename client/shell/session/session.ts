@@ -1,7 +1,7 @@
 /** The working session: how it is stored, how it starts, and how it ends. */
+import { html } from '../../kit/page'
 import { SIGNED_OUT } from '../../../api/refusals'
 import type { Session } from '../../../api/shell/session'
-import { html } from 'lit-html'
 import { nowHM, today } from '../../kit/dates'
 import { ask, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'

@@ -120,11 +120,6 @@ export function may(right: Right): boolean {
   return mayUse(holder(), right)
 }
 
-/** Draws a button, or whatever else leads to a request, only for who has its right. */
-export function ifMay(right: Right, view: View): View {
-  return may(right) ? view : undefined
-}
-
 /** What begins an empty list, or who does: nobody looks for a button that isn't there for them. */
 export const begunBy = (right: Right, view?: View, begins = '添加') =>
   may(right) ? view : note(`请${whoHas(holder(), right)}${begins}`)

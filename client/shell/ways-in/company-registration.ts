@@ -1,10 +1,9 @@
 /** A new company, entered at once by the person who registers it. */
-import { html } from 'lit-html'
 import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { link, sideBySide } from '../../kit/page'
+import { html, link, sideBySide } from '../../kit/page'
 import { inTrade } from '../words/industry-words'
 import { device } from '../storage/device'
 import { thisDevice } from '../platform/identity'

@@ -1,5 +1,5 @@
 /** A new password for someone who has forgotten it, and still has the phone. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { field, form } from '../../kit/form'

@@ -1,9 +1,8 @@
 /** Another phone number for the account: both phones prove themselves. */
-import { html } from 'lit-html'
 import { isPhone, maskTel } from '../../../api/phones'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { saveLastLogin } from '../platform/identity'
 import { apiPost } from '../requests/rest'
 import { saved } from '../requests/service'

@@ -1,5 +1,5 @@
 /** Signing in by a code that is sent to the phone. */
-import { html } from 'lit-html'
+import { html } from '../../kit/page'
 import { isPhone } from '../../../api/phones'
 import { say, sheet } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'

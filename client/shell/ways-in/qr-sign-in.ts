@@ -1,7 +1,7 @@
 /** Signing this device in by a phone: the card shows a code, and asks whether the phone has confirmed it. */
-import { html, render } from 'lit-html'
+import { render } from 'lit-html'
 import { $ } from '../../kit/dom'
-import type { View } from '../../kit/page'
+import { html, type View } from '../../kit/page'
 import { device } from '../storage/device'
 import { thisDevice } from '../platform/identity'
 import { backend } from '../../kit/backend'

@@ -1,9 +1,8 @@
 /** The sign-in card: password sign-in, the choice among several companies, and a waiting invitation. */
-import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import { plainPhone } from '../../../api/phones'
 import type { ChoiceNeeded, Invite, Login, Session } from '../../../api/shell/session'
-import { busy, button, toast } from '../../kit/page'
+import { html, busy, button, toast } from '../../kit/page'
 import { ask, askText, type Layer, layer, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { thisDevice } from '../platform/identity'

@@ -1,12 +1,11 @@
 /** Codes by SMS: the field of one, with the button that sends it and counts down until the next. */
-import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Reply } from '../../../api/contract'
 import { isPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { field } from '../../kit/form'
-import { toast } from '../../kit/page'
+import { html, toast } from '../../kit/page'
 import { apiPost, settled } from '../requests/rest'
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */

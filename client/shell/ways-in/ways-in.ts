@@ -1,6 +1,6 @@
 /** The other ways in, below the password on the sign-in card. Each loads when it is tapped. */
-import { html, render } from 'lit-html'
-import { toast } from '../../kit/page'
+import { render } from 'lit-html'
+import { html, toast } from '../../kit/page'
 import { device } from '../storage/device'
 import './ways-in.css'
 

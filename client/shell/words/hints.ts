@@ -1,6 +1,5 @@
 /** Hints that name other screens. */
-import { html } from 'lit-html'
-import { button, link, type View } from '../../kit/page'
+import { html, button, link, type View } from '../../kit/page'
 import { type PlainScreen, type ScreenName, to } from '../routing/routing'
 
 /** A text in which each 「…」 leads to the screen that it names, in their order, for who may open that. */

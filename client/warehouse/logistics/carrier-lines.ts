@@ -1,7 +1,6 @@
 /** What several of the logistics screens draw alike. */
-import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
-import { spread } from '../../kit/page'
+import { html, spread } from '../../kit/page'
 import { tag, toned } from '../../kit/records'
 import './logistics.css'
 

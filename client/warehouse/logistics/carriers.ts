@@ -1,5 +1,4 @@
 /** The logistics home with its carriers, and the form for one. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import { TRANSPORTING } from '../../../api/warehouse/duties'
@@ -11,11 +10,11 @@ import {
   LICENCES,
   CARRIER_TYPES,
 } from '../../../api/warehouse/logistics/rules'
-import { actionBar, actions, adding, button, empty, heading, dotted, toast } from '../../kit/page'
+import { html, actionBar, actions, adding, button, empty, heading, dotted, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tags, row, rows } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -34,10 +33,10 @@ export async function vLogiHome() {
       kpi('运输中', moving, '单'),
       kpi('累计运费', yuan(fee), '', '含历史单'),
     ),
-    ifMay(TRANSPORTING, [
+    may(TRANSPORTING) && [
       adding('＋ 录入物流商', () => show('vLogiVendorNew')),
       actions(button('🔍 询价发货', () => show('vLogiOrderNew'), CARRIERS.length ? 'main' : '')),
-    ]),
+    ],
     rows([
       row({
         title: '📋 发货单记录',
@@ -81,10 +80,10 @@ function carrierRow(carrier: Carrier) {
     ].filter(Boolean),
     buttons: [
       button(html`<span role="img" aria-label="联系电话">📞</span>`, () => sayTel(carrier.tel), 'small'),
-      ifMay(TRANSPORTING, [
+      may(TRANSPORTING) && [
         button('✏️ 编辑', () => show('vLogiVendorNew', id), 'small'),
         button('📦 下单', () => show('vLogiOrderNew', id), 'small main'),
-      ]),
+      ],
     ],
   })
 }
@@ -126,7 +125,7 @@ export async function vLogiVendorNew(vid?: number) {
       ${part('商务与合规', 'price', 'pay', 'contract', 'insur', 'contractNo', 'contractExp', 'note')}
     </div>`,
     actionBar(
-      held ? button('删除', () => removeCarrier(held.id), 'danger') : nothing,
+      held && button('删除', () => removeCarrier(held.id), 'danger'),
       button('保存物流商', save, 'main'),
     ),
   )

@@ -1,8 +1,8 @@
 /** What a shipment would cost by each way of transport. It needs no back end. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
-import { button, callout, empty, heading, note, type View, sideBySide } from '../../kit/page'
+import { html, button, callout, empty, heading, note, type View, sideBySide } from '../../kit/page'
 import { fmt, tag, row, rows } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'

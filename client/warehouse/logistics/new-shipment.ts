@@ -1,11 +1,11 @@
 /** The shipment form: addresses and goods, the carriers compared by their quotes, and the order with one of them. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
 import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
 import {
+  html,
   actionBar,
   button,
   buttons,
@@ -155,8 +155,8 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
         details.fields('items'),
         callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`),
       ),
-      compared ? comparison(compared, choose, chosen ? 'small' : 'small main') : nothing,
-      chosen ? confirmation(chosen) : nothing,
+      compared && comparison(compared, choose, chosen ? 'small' : 'small main'),
+      chosen && confirmation(chosen),
       chosen
         ? buttons(button('🔍 查询比价', compare), button('换一个物流商', addCarrier))
         : actionBar(
@@ -247,7 +247,7 @@ function comparison(
   const route = routeOf(from, to)
   return [
     heading(`比价结果（${kg}kg 估算 · 按运费升序）`),
-    route ? html`<p class="note">线路 ${from} → ${to} · 约 ${route.km} km · 时效 ${route.days}</p>` : nothing,
+    route && html`<p class="note">线路 ${from} → ${to} · 约 ${route.km} km · 时效 ${route.days}</p>`,
     rows(offers, ({ carrier, fee }, at) => carrierRow(carrier, pick(carrier, fee), { fee, isCheapest: !at })),
   ]
 }
@@ -257,7 +257,7 @@ function carrierRow(carrier: Carrier, pick: View, offer?: { fee: number; isCheap
   const isCheapest = offer?.isCheapest
   return row({
     title: name,
-    mark: [isCheapest ? tag('最便宜', 'green') : nothing, carrierTypeTag(type)],
+    mark: [isCheapest && tag('最便宜', 'green'), carrierTypeTag(type)],
     edge: isCheapest ? 'green' : undefined,
     text: [
       dotted(route, cars.join('/')),

@@ -1,11 +1,11 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import type { LogisticsOrder, Unnoted } from '../../../api/warehouse/logistics'
 import { TRANSPORTING } from '../../../api/warehouse/duties'
 import { LOGISTICS_STATES, type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
 import {
+  html,
   actionBar,
   adding,
   busy,
@@ -23,7 +23,7 @@ import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag, row, rows, timeline } from '../../kit/records'
 import { printPage } from '../../kit/print'
 import { table } from '../../kit/table'
-import { myCompany, begunBy, ifMay, may } from '../../shell/session/user'
+import { myCompany, begunBy, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -48,13 +48,8 @@ export async function vLogiOrders() {
       title: '📦 发货单',
       sub: `共 ${count} 单 · 点卡片看单据`,
     },
-    ifMay(
-      TRANSPORTING,
-      adding('＋ 新建发货单', () => show('vLogiOrderNew')),
-    ),
-    unnoted.length
-      ? card('已出库，还没有发货单', rows(unnoted, unnotedRow), `${unnoted.length} 批`)
-      : nothing,
+    may(TRANSPORTING) && adding('＋ 新建发货单', () => show('vLogiOrderNew')),
+    unnoted.length > 0 && card('已出库，还没有发货单', rows(unnoted, unnotedRow), `${unnoted.length} 批`),
     rows(newest, shipmentRow, empty('暂无发货单', begunBy(TRANSPORTING, note('点上方新建')))),
     ordersReach.more('查看更早的发货单', more),
   )
@@ -112,15 +107,10 @@ export async function vLogiOrderDetail(id: number) {
     { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
     panel(deliveryNote(order)),
     card('🚚 物流轨迹', timeline(track)),
-    ifMay(
-      TRANSPORTING,
-      button('删除', () => removeOrder(id), 'danger'),
-    ),
+    may(TRANSPORTING) && button('删除', () => removeOrder(id), 'danger'),
     actionBar(
       button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order)), isNew ? 'main' : ''),
-      mayAdvance(order)
-        ? button(`推进状态（${order.st}）`, () => advance(order), isNew ? '' : 'main')
-        : nothing,
+      mayAdvance(order) && button(`推进状态（${order.st}）`, () => advance(order), isNew ? '' : 'main'),
     ),
   )
 }

@@ -1,16 +1,29 @@
 /** The material master: its list, its categories, and one material. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
-import { actions, adding, button, link, links, ways, card, panel, empty, facts, notes } from '../../kit/page'
+import {
+  html,
+  actions,
+  adding,
+  button,
+  link,
+  links,
+  ways,
+  card,
+  panel,
+  empty,
+  facts,
+  notes,
+} from '../../kit/page'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { table } from '../../kit/table'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
@@ -43,16 +56,13 @@ export async function vMaterials() {
           ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
-      ifMay('wms.edit', adding('＋ 新增原料', to('vMatNew'))),
+      may('wms.edit') && adding('＋ 新增原料', to('vMatNew')),
       ways(
         button('🏷 类别管理', () => show('vMatCat')),
         button('⏳ 保质期预警', to('vLotExpiry')),
         button('🧩 BOM 配方', () => show('vBOM')),
         button('📈 原料价格波动趋势', () => show('vPriceTrend')),
-        ifMay(
-          'prices',
-          button('🧮 原料成本结构分析', () => show('vCostStruct')),
-        ),
+        may('prices') && button('🧮 原料成本结构分析', () => show('vCostStruct')),
       ),
       categories.length
         ? [
@@ -87,10 +97,7 @@ function materialTable(materials: Material[], low: Set<string>) {
       ({ sku }) =>
         links(
           link('详情', () => show('vMatDetail', sku)),
-          ifMay(
-            'wms.edit',
-            link('编辑', () => show('vMatEdit', sku)),
-          ),
+          may('wms.edit') && link('编辑', () => show('vMatEdit', sku)),
         ),
     ],
   ])
@@ -210,11 +217,8 @@ export async function vMatDetail(sku: string) {
       ),
     ),
     actions(
-      ifMay(
-        'wms.edit',
-        button('✏ 编辑档案', () => show('vMatEdit', sku)),
-      ),
-      ifMay(ORDERING, button('📑 发起采购', to('vPoNew'))),
+      may('wms.edit') && button('✏ 编辑档案', () => show('vMatEdit', sku)),
+      may(ORDERING) && button('📑 发起采购', to('vPoNew')),
     ),
   )
 }

@@ -1,9 +1,8 @@
 /** How the prices of key materials went over six months, by what the company has bought. The demonstration has its own series. */
-import { html } from 'lit-html'
 import type { PaidPrices } from '../../../api/purchasing/paid-prices'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { priceTrend } from '../../../api/warehouse/price-trend'
-import { button, card, panel, empty } from '../../kit/page'
+import { html, button, card, panel, empty } from '../../kit/page'
 import { type Column, columns, kpi, kpis, tag } from '../../kit/records'
 import { table } from '../../kit/table'
 import { lockPanel } from '../../purchasing/texts'

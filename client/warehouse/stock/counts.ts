@@ -1,10 +1,10 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round, signed, sum, typedNumber } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
-import { actionBar, button, decision, link, links, card, empty, note } from '../../kit/page'
+import { html, actionBar, button, decision, link, links, card, empty, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
@@ -13,7 +13,7 @@ import { tag, toned } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { table } from '../../kit/table'
 import { shortDay } from '../../../api/times'
-import { decidesOn, ifMay, may } from '../../shell/session/user'
+import { decidesOn, may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
@@ -96,7 +96,7 @@ export async function vWhCheck() {
         title: '📋 库存盘点',
         sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
       },
-      ifMay('wms.edit', [
+      may('wms.edit') && [
         section('', head.fields()),
         card('盘点明细（录入实盘数，留空视为与系统一致）', [
           search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
@@ -114,7 +114,7 @@ export async function vWhCheck() {
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),
         actionBar(button('提交盘点单', submit, 'main')),
-      ]),
+      ],
       card('历史盘点单', history(refresh, again)),
     )
   draw()

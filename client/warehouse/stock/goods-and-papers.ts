@@ -1,10 +1,9 @@
 /** How the warehouse's screens show goods, their amounts and prices, and the papers by which they moved. */
-import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { numberIn } from '../../../api/measures'
 import { DOCUMENT_KINDS, type KindMeaning } from '../../../api/warehouse/states'
 import type { DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
-import { button, type View } from '../../kit/page'
+import { html, button, type View } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/records'
 import { begunBy } from '../../shell/session/user'

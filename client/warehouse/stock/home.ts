@@ -1,11 +1,11 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
 import { tiles, fmt, kpi, kpis, tag, tags } from '../../kit/records'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, placeOf, UNPLACED } from '../../../api/warehouse/rules'
 import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
-import { button, callout, card, panel, empty, spread } from '../../kit/page'
+import { html, button, callout, card, panel, empty, spread } from '../../kit/page'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
 import { worded } from '../../shell/words/industry-words'

@@ -1,18 +1,17 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { inUnit } from '../../../api/warehouse/units'
-import { html, nothing } from 'lit-html'
 import { typedNumber } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { DOCUMENT_KINDS, PAPER_KINDS, PAPERS } from '../../../api/warehouse/states'
 import type { Booking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
-import { actions, button, link, links, callout, card, note, notes, toast } from '../../kit/page'
+import { html, actions, button, link, links, callout, card, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/records'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/words/hints'
-import { ifMay, may } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, newest, show, to } from '../../shell/routing/routing'
@@ -97,7 +96,7 @@ export async function vWInOut() {
         title: '出入库管理',
         sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
       },
-      low.length ? callout(lowWarning(low), 'red') : nothing,
+      low.length > 0 && callout(lowWarning(low), 'red'),
       kpis(
         kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
         kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
@@ -105,12 +104,10 @@ export async function vWInOut() {
         kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
       ),
       actions(
-        ifMay(
-          'wms.edit',
+        may('wms.edit') &&
           PAPER_KINDS.map((kind, at) =>
             button(`${PAPERS[kind].icon} ${PAPERS[kind].button}`, to('vWNewDoc', kind), at ? '' : 'main'),
           ),
-        ),
       ),
       card('库存明细（按仓库筛选）', [
         chips(places, stockOf, (id) => ((stockOf = id), draw())),

@@ -1,10 +1,9 @@
 /** The stock ledger, with prices for who may see them. The administrators choose here who that is. */
-import { html, nothing } from 'lit-html'
 import { round, unitYuan, yuan } from '../../../api/money'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
 import type { PriceRight } from '../../../api/warehouse/price-rights'
-import { button, panel, empty, failed, loading, note, stack, type View, toast } from '../../kit/page'
+import { html, button, panel, empty, failed, loading, note, stack, type View, toast } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { myConfirm } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -31,7 +30,7 @@ export function vStock() {
     if (reply.ok) {
       const [all, { total }] = [[...shown, ...reply.data.list], reply.data]
       const more = `继续显示（已显示 ${fmt(all.length)} / ${fmt(total)} 行）`
-      lines = [ledgerTable(all, asked), all.length < total ? button(more, () => loadLines(all)) : nothing]
+      lines = [ledgerTable(all, asked), all.length < total && button(more, () => loadLines(all))]
     } else if (shown.length) toast(reply.msg || '加载失败', false)
     else lines = failed('加载失败', load)
     draw()
@@ -45,7 +44,7 @@ export function vStock() {
   const draw = (): void =>
     drawPage(
       { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
-      summary ? figures(summary) : nothing,
+      summary && figures(summary),
       html`<form
         role="search"
         class="search-line"
@@ -53,7 +52,7 @@ export function vStock() {
       >
         ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
         <button class="btn">搜索</button>
-        ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
+        ${summary && may(RUNS_COMPANY) && button('🔐 金额权限', choosePriceRights)}
       </form>`,
       panel(lines),
     )

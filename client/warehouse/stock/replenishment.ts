@@ -1,15 +1,15 @@
 /** What lies below its safety line, and what to buy of it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockLevel } from '../../../api/warehouse/stock'
-import { button, link, ways, callout, card, panel, empty } from '../../kit/page'
+import { html, button, link, ways, callout, card, panel, empty } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/records'
 import { table } from '../../kit/table'
-import { begunBy, ifMay, may } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -78,32 +78,26 @@ export async function vReplenish() {
             '',
             'low',
           ),
-          ifMay(
-            'wms.edit',
-            missing.length
-              ? button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main')
-              : nothing,
-          ),
+          may('wms.edit') &&
+            missing.length > 0 &&
+            button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main'),
         ]
       : MATERIALS.length
         ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
         : panel(empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main')))),
-    near.length
-      ? card(
-          '接近安全线（建议关注）',
-          table(near, [
-            ['物料', ({ name }) => name],
-            place,
-            ['库存 / 安全线', ({ qty, min, unit }) => `${fmt(qty)} / ${fmt(min)} ${unit}`, 'n'],
-            need,
-          ]),
-        )
-      : nothing,
+    near.length > 0 &&
+      card(
+        '接近安全线（建议关注）',
+        table(near, [
+          ['物料', ({ name }) => name],
+          place,
+          ['库存 / 安全线', ({ qty, min, unit }) => `${fmt(qty)} / ${fmt(min)} ${unit}`, 'n'],
+          need,
+        ]),
+      ),
     // Who buys needn't see production, from where the plan is opened too.
-    ifMay(
-      MRP_EDIT,
-      ways(ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'))), button('🎯 按销售订单算料', to('vMRP'))),
-    ),
+    may(MRP_EDIT) &&
+      ways(may(ORDERING) && button('📑 新建采购单', to('vPoNew')), button('🎯 按销售订单算料', to('vMRP'))),
   )
 }
 

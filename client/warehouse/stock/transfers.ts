@@ -1,5 +1,4 @@
 /** Goods from one warehouse to another: what is on its way, a new transfer, and its receipt. */
-import { html, nothing } from 'lit-html'
 import { typedNumber } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { mayTravel } from '../../../api/warehouse/rules'
@@ -8,12 +7,12 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { button, step, card, empty, notes, toast, stack, note } from '../../kit/page'
+import { html, button, step, card, empty, notes, toast, stack, note } from '../../kit/page'
 import { ask, askText, myConfirm } from '../../kit/dialogs'
 import { fmt, tag, row, rows, kpi, kpisInLine } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { begunBy, ifMay } from '../../shell/session/user'
+import { begunBy, may } from '../../shell/session/user'
 import { countOf, windowOf } from '../../shell/requests/mirrors'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
@@ -64,18 +63,17 @@ export async function vWMove() {
       ),
       `${moving.length} 单在途`,
     ),
-    busy.length
-      ? card(
-          '按仓库分布（出库在途 / 待收货）',
-          table(busy, [
-            ['仓库', ({ name, id }) => named(name, id), 'name'],
-            ['现有库存', ({ id }) => figuresText(together(rowsIn(id))), 'n'],
-            ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
-            ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
-          ]),
-        )
-      : nothing,
-    moving.length ? card(`运输中（${moving.length}）`, rows(moving, movingRow)) : nothing,
+    busy.length > 0 &&
+      card(
+        '按仓库分布（出库在途 / 待收货）',
+        table(busy, [
+          ['仓库', ({ name, id }) => named(name, id), 'name'],
+          ['现有库存', ({ id }) => figuresText(together(rowsIn(id))), 'n'],
+          ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
+          ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
+        ]),
+      ),
+    moving.length > 0 && card(`运输中（${moving.length}）`, rows(moving, movingRow)),
     card(
       '调拨规则',
       notes(
@@ -87,7 +85,7 @@ export async function vWMove() {
         '半成品、外协仓单独管理',
       ),
     ),
-    ifMay('wms.edit', card('新建调拨', transferForm())),
+    may('wms.edit') && card('新建调拨', transferForm()),
     card(`调拨台账（${total}）`, [
       table(
         transfers,
@@ -100,7 +98,7 @@ export async function vWMove() {
           moving.length > 0 && [
             '操作',
             (transfer) =>
-              TRANSFER_STATES[transfer.st].moving ? step('确认收货', () => receive(transfer), true) : nothing,
+              TRANSFER_STATES[transfer.st].moving && step('确认收货', () => receive(transfer), true),
           ],
         ],
         { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
@@ -131,10 +129,7 @@ function movingRow(transfer: StockTransfer) {
     buttons: [
       button(`📥 确认收货入库（${to}）`, () => receive(transfer), 'small main'),
       button('只到一部分', () => receivePart(transfer), 'small'),
-      ifMay(
-        'wms.edit',
-        button('撤回', () => takeBack(transfer), 'small'),
-      ),
+      may('wms.edit') && button('撤回', () => takeBack(transfer), 'small'),
     ],
   })
 }

@@ -1,5 +1,5 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import {
   occupancy,
@@ -13,12 +13,12 @@ import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { adding, button, buttons, ways, card, link, panel, facts, twoLines } from '../../kit/page'
+import { html, adding, button, buttons, ways, card, link, panel, facts, twoLines } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, tags, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/session/user'
+import { may } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -68,16 +68,13 @@ export async function vWarehouses() {
       overallUse(rate),
       kpi('低库存', low.size, '项', '需补货', 'wn'),
     ),
-    ifMay(
-      'wms.edit',
-      adding('＋ 新增仓库', () => show('vWhNew')),
-    ),
+    may('wms.edit') && adding('＋ 新增仓库', () => show('vWhNew')),
     ways(
       button('🔁 跨仓调拨', to('vWMove')),
       button('📋 库存盘点', to('vWhCheck')),
       button('📈 周转分析', to('vStockTurn')),
       button('🛒 补货建议', to('vReplenish')),
-      ifMay('prices', button('🏭 供应商', to('vVendors'))),
+      may('prices') && button('🏭 供应商', to('vVendors')),
     ),
     panel(rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low))),
   )
@@ -96,9 +93,9 @@ function warehouseRow(
   return row({
     title: name,
     mark: [
-      bad ? tag(BAD, 'red') : nothing,
-      leaving.length ? tag(`🚛 出库在途 −${figuresText(leaving)}`, 'pur') : nothing,
-      coming.length ? tag(`📥 待收货 +${figuresText(coming)}`, 'green') : nothing,
+      bad && tag(BAD, 'red'),
+      leaving.length > 0 && tag(`🚛 出库在途 −${figuresText(leaving)}`, 'pur'),
+      coming.length > 0 && tag(`📥 待收货 +${figuresText(coming)}`, 'green'),
     ],
     text: [
       `${id} · ${type} · 负责人 ${mgr}`,
@@ -128,10 +125,7 @@ export async function vWhDetail(id: string) {
         title: html`🏢 ${name}`,
         sub: html`${id} · ${type} · 负责人 ${mgr}`,
       },
-      ifMay(
-        'wms.edit',
-        adding('📥 入库', () => show('vWNewDoc', '入库')),
-      ),
+      may('wms.edit') && adding('📥 入库', () => show('vWNewDoc', '入库')),
       kpis(
         kpi('面积', fmt(area), '㎡'),
         kpi('堆位', stack || '—'),
@@ -149,10 +143,7 @@ export async function vWhDetail(id: string) {
             '用途',
             twoLines(
               bad ? `${BAD}：${BAD_NOTE}` : '可用的货',
-              ifMay(
-                'wms.edit',
-                link(bad ? '改放可用的货' : `改放${BAD}`, () => changeUse(whOf(id))),
-              ),
+              may('wms.edit') && link(bad ? '改放可用的货' : `改放${BAD}`, () => changeUse(whOf(id))),
             ),
           ],
         ),
@@ -190,12 +181,10 @@ export async function vWhDetail(id: string) {
       buttons(
         button('🧱 堆位图', () => show('vWhStacks', id)),
         button('🔁 跨仓调拨', to('vWMove')),
-        ifMay(
-          'wms.edit',
+        may('wms.edit') &&
           PAPER_KINDS.filter((kind) => DOCUMENT_KINDS[kind].out).map((kind) =>
             button(`${PAPERS[kind].icon} ${kind}`, to('vWNewDoc', kind)),
           ),
-        ),
       ),
     )
   draw()

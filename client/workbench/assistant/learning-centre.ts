@@ -1,9 +1,8 @@
 /** Where an administrator sees what people ask the assistant, and teaches it what it didn't understand. */
-import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import type { Learning } from '../../../api/workbench/assistant'
 import { INTENT_NAMES, type Intent, INTENTS } from '../../../api/workbench/assistant/intents'
-import { button, empty } from '../../kit/page'
+import { html, button, empty } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, row, rows } from '../../kit/records'

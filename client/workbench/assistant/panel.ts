@@ -1,7 +1,7 @@
 /** The sheet in which the user talks to the assistant. It loads at the first tap on the ball. */
 import './panel.css'
-import { html, nothing } from 'lit-html'
-import { busy } from '../../kit/page'
+import { nothing } from 'lit-html'
+import { html, busy } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { endings } from '../../shell/routing/endings'
@@ -105,7 +105,7 @@ function bubble({ by, text, choices, spent }: Message) {
       </button>`,
   )
   return html`<p class="bubble ${by === 'me' ? 'own' : ''}">${text}</p>
-    ${buttons ? html`<div class="ai-choices">${buttons}</div>` : nothing}`
+    ${buttons && html`<div class="ai-choices">${buttons}</div>`}`
 }
 
 function suggestions() {

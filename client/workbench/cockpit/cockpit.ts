@@ -43,7 +43,7 @@ export function vExecDash(): void | Promise<void> {
       toReplenish(figures),
       section('组织活跃度（近 7 天）', activity(figures)),
       section('数据安全', security(figures)),
-      isDemoCompany() ? demoBaseline() : nothing,
+      isDemoCompany() && demoBaseline(),
       card(
         '快速下钻',
         entrances(
@@ -58,7 +58,7 @@ export function vExecDash(): void | Promise<void> {
 }
 
 function section(title: string, cards: View[]) {
-  return cards.length ? card(title, kpis(cards.filter(Boolean))) : nothing
+  return cards.length > 0 && card(title, kpis(cards.filter(Boolean)))
 }
 
 function riskList(figures: Cockpit) {

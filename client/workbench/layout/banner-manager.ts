@@ -1,7 +1,6 @@
 /** Where an administrator adds and removes the pictures and videos at the head of the workbench. */
-import { html } from 'lit-html'
 import type { Banner, NewBanner } from '../../../api/workbench/workbench'
-import { button, link } from '../../kit/page'
+import { html, button, link } from '../../kit/page'
 import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { chooseFiles, dataAddress } from '../../kit/files'
 import { field, form } from '../../kit/form'

@@ -1,10 +1,10 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Banner } from '../../../api/workbench/workbench'
 import { type Parts, part } from '../../kit/drawing'
 import { pictureUrl } from '../../kit/links'
-import type { View } from '../../kit/page'
+import { html, type View } from '../../kit/page'
 import { leaving } from '../../shell/routing/routing'
 
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
@@ -29,11 +29,10 @@ function slides(banners: readonly Banner[]) {
     ></button>`
   const slide = (banner: Banner, at: number) =>
     html`<figure class=${isOn(at) ? 'on' : ''} aria-hidden=${!isOn(at)}>
-      ${media(banner, leaveOut)} ${banner.title ? html`<figcaption>${banner.title}</figcaption>` : nothing}
+      ${media(banner, leaveOut)} ${banner.title && html`<figcaption>${banner.title}</figcaption>`}
     </figure>`
   return html`<section class="banners" aria-label="企业风采">
-    ${repeat(banners, ({ id }) => id, slide)}
-    ${banners.length > 1 ? html`<nav>${banners.map(dot)}</nav>` : nothing}
+    ${repeat(banners, ({ id }) => id, slide)} ${banners.length > 1 && html`<nav>${banners.map(dot)}</nav>`}
   </section>`
 }
 

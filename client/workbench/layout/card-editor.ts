@@ -1,10 +1,9 @@
 /** Where an administrator changes the industry's cards. */
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { OFFERED_ACTIONS, TOOL_CARDS } from '../../../api/workbench/card-actions'
 import { editOf } from '../../../api/edits'
 import type { Card } from '../../../api/workbench/workbench'
-import { actionBar, button, moveButtons, callout, toast } from '../../kit/page'
+import { html, actionBar, button, moveButtons, callout, toast } from '../../kit/page'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { saved } from '../../shell/requests/service'
@@ -39,9 +38,8 @@ export async function editCards(redraw: () => unknown) {
     cards: field.custom('名称、图标、入口都能改，改完点保存', list.length ? list : default_cards, cardFields),
   })
   sheet('自定义工作台卡片', (box) => [
-    DASHBOARD.layout?.length
-      ? callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber')
-      : nothing,
+    !!DASHBOARD.layout?.length &&
+      callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber'),
     entry.fields(),
     button('恢复行业默认', () => reset(box), 'small'),
     actionBar(button('保存', () => save(box), 'main')),

@@ -1,6 +1,5 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
 import { type Act, card, type View } from '../../kit/page'
-import { nothing } from 'lit-html'
 import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
 import type { IndustryHome } from '../../../api/workbench/workbench'
 import { tiles } from '../../kit/records'
@@ -19,7 +18,7 @@ export function industryCards(industry: IndustryHome | undefined): View {
   })
   // The demonstration prints, on devices of whatever industry.
   const name = isDemoCompany() && INDUSTRY !== 'print' ? '' : industry?.name
-  return shown.length ? card(`${name || '行业'} · 专用`, tiles(shown)) : nothing
+  return shown.length > 0 && card(`${name || '行业'} · 专用`, tiles(shown))
 }
 
 type Named<Act> = Act extends `${infer Name}()` ? Name : never

@@ -1,9 +1,8 @@
 /** Where an administrator arranges the company's workbench. */
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { editOf } from '../../../api/edits'
 import type { Layout } from '../../../api/workbench/workbench'
-import { actionBar, button, links, moveButtons, toast } from '../../kit/page'
+import { html, actionBar, button, links, moveButtons, toast } from '../../kit/page'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
@@ -60,7 +59,7 @@ export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
     html`<div class="buttons">
       ${button('🖼 企业风采', () => manageBanners(redraw), 'small')}
       ${button('🧩 行业卡片', () => editCards(redraw), 'small')}
-      ${DASHBOARD.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
+      ${!!DASHBOARD.layout?.length && button('恢复默认分区', () => keep([], box), 'small')}
     </div>`,
     entry.fields(),
     actionBar(

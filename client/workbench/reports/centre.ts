@@ -1,5 +1,4 @@
 /** The report centre: the company's records as tables, for a spreadsheet program or for the printer. */
-import { nothing } from 'lit-html'
 import type { Cell } from '../../../api/csv'
 import type { ReportKind } from '../../../api/workbench/reports'
 import { button, notes } from '../../kit/page'
@@ -45,7 +44,7 @@ function kindRow(kind: ReportKind) {
     buttons: [
       button('📥 导出 CSV', () => exportReport(kind), 'small main'),
       button('🖨 打印', () => printRows(kind), 'small'),
-      kind.k === 'expense' ? button('📊 汇总', to('vExpenseStat'), 'small') : nothing,
+      kind.k === 'expense' && button('📊 汇总', to('vExpenseStat'), 'small'),
     ],
   })
 }

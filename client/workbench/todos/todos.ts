@@ -1,7 +1,7 @@
 /** The to-do centre: what waits for the user, as the back end counts it, and the user's own reminders. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { TodoBoard, TodoGroup } from '../../../api/workbench/todos'
-import { button, buttons, link, card, panel, empty, note, page } from '../../kit/page'
+import { html, button, buttons, link, card, panel, empty, note, page } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -99,10 +99,10 @@ function groupCard(group: TodoGroup, view: Chosen) {
       html`${icon} ${name}${tag(count, colour)}`,
       [
         itemRows(group, items.slice(0, 3)),
-        more > 0 ? note(`还有 ${more} 项`) : nothing,
+        more > 0 && note(`还有 ${more} 项`),
         items.length ? nothing : buttons(button('去处理', () => openKind(type))),
       ],
-      count > 3 ? link('查看全部 ›', () => openGroup(group, view)) : nothing,
+      count > 3 && link('查看全部 ›', () => openGroup(group, view)),
     )}
   </div>`
 }

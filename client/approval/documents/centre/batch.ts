@@ -1,9 +1,8 @@
 /** Deciding many documents at once. The centre and the batch page share one selection. */
-import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type ApprovalItem, valueText } from '../../../../api/approval/documents/overviews'
 import type { DataOf } from '../../../../api/contract'
-import { actionBar, button, decision, panel, empty } from '../../../kit/page'
+import { html, actionBar, button, decision, panel, empty } from '../../../kit/page'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
@@ -39,10 +38,10 @@ export async function vBatchApprove() {
         title: '批量处理',
         sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
       },
-      list.length ? panel(selectAll(list, draw)) : nothing,
+      list.length > 0 && panel(selectAll(list, draw)),
       rows(list, line, empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main'))),
       moreButton(found, shown),
-      list.length ? actionBar(...batchButtons(list, '张单据')) : nothing,
+      list.length > 0 && actionBar(...batchButtons(list, '张单据')),
     )
   }
   draw()

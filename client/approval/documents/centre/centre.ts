@@ -1,5 +1,4 @@
 /** The approval centre: what waits for the user, what they have handled or filed, and what was copied to them. */
-import { html, nothing } from 'lit-html'
 import {
   type ApprovalItem,
   isFigure,
@@ -10,7 +9,7 @@ import {
 } from '../../../../api/approval/documents/overviews'
 import { isOverdue, hasOwnScreen, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
-import { button, buttons, panel, empty, failed, dotted, spread } from '../../../kit/page'
+import { html, button, buttons, panel, empty, failed, dotted, spread } from '../../../kit/page'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine, row, rows } from '../../../kit/records'
 import { ready } from '../../../shell/requests/service'
@@ -71,15 +70,13 @@ export async function vApprovalCenter(scope?: Scope) {
     if (failure) return failed(failure, load)
     const { 待审批 = 0, 已通过 = 0, 已驳回 = 0 } = found.byStatus
     return [
-      asked.scope === 'todo' && found.list.length
-        ? panel(spread(selectAll(found.list, draw), buttons(...batchButtons(found.list, '张'))))
-        : nothing,
-      asked.scope === 'submit'
-        ? [
-            kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回)),
-            button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
-          ]
-        : nothing,
+      asked.scope === 'todo' &&
+        found.list.length > 0 &&
+        panel(spread(selectAll(found.list, draw), buttons(...batchButtons(found.list, '张')))),
+      asked.scope === 'submit' && [
+        kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回)),
+        button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
+      ],
       rows(
         found.list,
         (item) => itemCard(item, asked.scope === 'todo', draw),

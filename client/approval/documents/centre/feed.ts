@@ -1,10 +1,9 @@
 /** The conversation 审批通知: everything about documents that concerns the user. */
-import { html, nothing } from 'lit-html'
 import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
-import { actionBar, actions, button, decision, empty, spread, toast } from '../../../kit/page'
+import { html, actionBar, actions, button, decision, empty, spread, toast } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { row, rows } from '../../../kit/records'
-import { myName, ifMay } from '../../../shell/session/user'
+import { myName, may } from '../../../shell/session/user'
 import { loaded, ready, saved } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
@@ -77,23 +76,17 @@ export async function vApprovalChat() {
         sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
       },
       actions(
-        ifMay(
-          { role: 'manager', module: 'appr' },
-          button('📊 数据看板', () => show('vApprovalDash')),
-        ),
-        picks || feed.items.some(mayPick)
-          ? button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch)
-          : nothing,
+        may({ role: 'manager', module: 'appr' }) && button('📊 数据看板', () => show('vApprovalDash')),
+        (picks || feed.items.some(mayPick)) && button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
       ),
       html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
       rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
       shown.more('加载更多', feed.more, more),
-      picks
-        ? actionBar(
-            spread(`已选 ${picks.size} 单`),
-            decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
-          )
-        : nothing,
+      picks &&
+        actionBar(
+          spread(`已选 ${picks.size} 单`),
+          decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
+        ),
     )
   }
   draw()

@@ -1,8 +1,8 @@
 /** What the message tab shows of approvals: the conversation 审批通知, and the documents that were circulated or copied. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
 import { shortTime } from '../../../../api/times'
-import { heading, link, fold } from '../../../kit/page'
+import { html, heading, link, fold } from '../../../kit/page'
 import { upTo99, tag, row, rows } from '../../../kit/records'
 import { avatar } from '../../../messaging/avatar'
 import { apiGet, settled } from '../../../shell/requests/rest'
@@ -29,7 +29,7 @@ export function approvalChatItem() {
       title: '审批通知',
       mark: tag('系统', 'blue'),
       text: count ? `${first} · ${count} 条动态` : inbox && '暂无审批动态',
-      end: html`${shortTime(at)} ${badge ? html`<i class="unread">${upTo99(badge)}</i>` : nothing}`,
+      end: html`${shortTime(at)} ${!!badge && html`<i class="unread">${upTo99(badge)}</i>`}`,
       open: () => show('vApprovalChat'),
     }),
   ])
@@ -48,16 +48,12 @@ export function circulatedCards(draw: () => void) {
   }
   return fold(
     html`📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}
-      ${unread ? tag(`${unread} 张待我确认`, 'amber') : nothing}
+      ${!!unread && tag(`${unread} 张待我确认`, 'amber')}
       <small class="note">${isOpen ? '收起' : '展开'}</small>`,
     [
-      mine.length ? rows(mine, (doc) => circulatedCard(doc, true)) : nothing,
-      copied.mine > mine.length
-        ? link(`查看全部 ${copied.mine} 张 ›`, () => show('vApprovalCenter', 'cc'))
-        : nothing,
-      others.length
-        ? [heading('其他传阅抄送记录'), rows(others, (doc) => circulatedCard(doc, false))]
-        : nothing,
+      mine.length > 0 && rows(mine, (doc) => circulatedCard(doc, true)),
+      copied.mine > mine.length && link(`查看全部 ${copied.mine} 张 ›`, () => show('vApprovalCenter', 'cc')),
+      others.length > 0 && [heading('其他传阅抄送记录'), rows(others, (doc) => circulatedCard(doc, false))],
     ],
     isOpen,
     toggleCc,
@@ -67,7 +63,7 @@ export function circulatedCards(draw: () => void) {
 function circulatedCard({ no, type, st, by, at, readers, ccs, isRead }: Circulated, isMine: boolean) {
   return row({
     title: type,
-    mark: [isMine ? tag(isRead === undefined ? '抄送' : '传阅', 'blue') : nothing, statusTag(st)],
+    mark: [isMine && tag(isRead === undefined ? '抄送' : '传阅', 'blue'), statusTag(st)],
     text: [
       `${no} ｜ ${by} ｜ ${dayOf(at)}`,
       copiedLines({ readers, ccs }).join(' ｜ '),

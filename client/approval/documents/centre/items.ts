@@ -1,5 +1,4 @@
 /** What the lists of documents share: loading them, and the pieces of their cards. */
-import { nothing } from 'lit-html'
 import { type ApprovalItem, type ItemPage, valueText } from '../../../../api/approval/documents/overviews'
 import { DOCUMENT_STATES, type Status } from '../../../../api/approval/documents/record'
 import type { Reply } from '../../../../api/contract'
@@ -24,7 +23,7 @@ export const statusColour = (st: string): Colour =>
     ? 'amber'
     : ((DOCUMENT_STATES as Partial<typeof DOCUMENT_STATES>)[st as Status]?.colour ?? 'gray')
 export const statusTag = (st: string) => tag(st, statusColour(st))
-export const noInvoiceTag = ({ noInv }: ApprovalItem) => (noInv ? tag('无票待特批', 'red') : nothing)
+export const noInvoiceTag = ({ noInv }: ApprovalItem) => noInv && tag('无票待特批', 'red')
 
 /** "3月5日 周四" of a time text. */
 export const dayOf = (at: string) => today(new Date(at.replace(' ', 'T')))

@@ -1,5 +1,5 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { aboutOf, valueText } from '../../../../api/approval/documents/overviews'
 import {
   type ApprovalDocument,
@@ -11,7 +11,7 @@ import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag, timeline } from '../../../kit/records'
 import type { Colour } from '../../../kit/colours'
-import { callout, card, dotted, panel, facts, note, type View } from '../../../kit/page'
+import { html, callout, card, dotted, panel, facts, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
@@ -44,9 +44,8 @@ export async function vDocDetail(no?: string) {
         sub: dotted(no, doc.by, doc.rules.showDept === 'top' && doc.dept, dayOf(doc.at)),
       },
       banner(doc),
-      doc.rejection
-        ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
-        : nothing,
+      doc.rejection &&
+        callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray'),
       card(
         '📋 提交内容',
         facts(
@@ -60,10 +59,9 @@ export async function vDocDetail(no?: string) {
       restButton(doc, draw),
       card('审批流转', route(doc), progressOf(doc)),
       confirmations(doc),
-      doc.log.length
-        ? card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur))))
-        : nothing,
-      deciding && isMyTurn(doc, me()) ? deciding() : nothing,
+      doc.log.length > 0 &&
+        card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur)))),
+      deciding && isMyTurn(doc, me()) && deciding(),
       stateOf(doc.st).waits ? nothing : result(doc),
     )
   }
@@ -113,7 +111,7 @@ function historyStep({ kind, node, user, ok, op, at, hours }: LogEntry, showsHou
     colour,
     title: html`${tag(face(undefined, user))} ${user} ${tag(verdict, colour)}`,
     text: html`${node} · ${dayOf(at)}
-    ${at.slice(11, 16)}${showsHours && hours !== undefined ? ` · 耗时 ${hours}h` : ''}${op ? html`<span class="appr-opinion lines">${op}</span>` : nothing}`,
+    ${at.slice(11, 16)}${showsHours && hours !== undefined ? ` · 耗时 ${hours}h` : ''}${op && html`<span class="appr-opinion lines">${op}</span>`}`,
   } as const
 }
 

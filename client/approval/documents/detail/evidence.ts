@@ -1,5 +1,4 @@
 /** What proves a document's amounts: the invoice, photos and the payment. */
-import { nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { fmt, tinted } from '../../../kit/records'
@@ -33,7 +32,7 @@ export function evidenceOf(
       photoRow(paid.imgs),
     ],
   ].filter(Boolean)
-  const block = (title: string, parts: View[]) => (parts.length ? card(title, stack(...parts)) : nothing)
+  const block = (title: string, parts: View[]) => parts.length > 0 && card(title, stack(...parts))
   return isReading
     ? [block('票据与附件', receipts), block('打款凭证', payment)]
     : block('票据与凭证', [...receipts, ...payment])

@@ -14,7 +14,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 import { show } from '../../../shell/routing/routing'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { actions, button } from '../../../kit/page'
 
 interface Turn {
@@ -61,16 +61,14 @@ function bringIn(
 }
 
 export const takeOverButtons = (doc: ApprovalDocument) =>
-  ifMay(
-    'owner',
-    isMyTurn(doc, me())
-      ? actions()
-      : actions(
-          ...awaited(doc).map(({ id, name }) =>
-            button(`接手 ${name} 的审批`, () => takeOver(doc.no, id, name)),
-          ),
+  may('owner') &&
+  (isMyTurn(doc, me())
+    ? actions()
+    : actions(
+        ...awaited(doc).map(({ id, name }) =>
+          button(`接手 ${name} 的审批`, () => takeOver(doc.no, id, name)),
         ),
-  )
+      ))
 
 async function takeOver(no: string, id: number, name: string) {
   if (!(await ask(`${name} 暂时无法处理？接手后由您审批这张单据，${name} 会收到通知。`))) return

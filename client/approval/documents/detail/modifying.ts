@@ -1,5 +1,4 @@
 /** The filer changes a document that still waits, where its template allows that. */
-import { nothing } from 'lit-html'
 import { modifiableIn, modifyFault } from '../../../../api/approval/documents/modifying'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { button, note } from '../../../kit/page'
@@ -9,7 +8,7 @@ import { corrections } from './corrections'
 import { me } from './document'
 
 export const modifyButton = (doc: ApprovalDocument) =>
-  doc.byId === me() && !modifyFault(doc, Date.now()) ? button('✎ 修改内容', () => openChanges(doc)) : nothing
+  doc.byId === me() && !modifyFault(doc, Date.now()) && button('✎ 修改内容', () => openChanges(doc))
 
 function openChanges(doc: ApprovalDocument) {
   const { inputs, changed } = corrections(doc, modifiableIn(doc))

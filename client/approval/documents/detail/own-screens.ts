@@ -1,5 +1,5 @@
 /** The two screens of a leave, overtime, transfer or quote. Each such row has a document of its number, which decides it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { evalConds } from '../../../../api/approval/conditions'
 import {
   type ApprovalDocument,
@@ -14,6 +14,7 @@ import {
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { BUILT_IN } from '../../../../api/approval/templates'
 import {
+  html,
   actionBar,
   decision,
   link,
@@ -66,17 +67,16 @@ export async function vTodoDetail(no?: string) {
       ]),
     ),
     callout(wayText(doc, doc.source)),
-    decides
-      ? panel(
-          stack(
-            opinion.fields(),
-            link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
-          ),
-        )
-      : nothing,
+    decides &&
+      panel(
+        stack(
+          opinion.fields(),
+          link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
+        ),
+      ),
     takeOverButtons(doc),
     stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
-    decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
+    decides && actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])),
   )
 }
 
@@ -123,20 +123,18 @@ export async function vFlowInfo(no?: string) {
         },
       ]),
     ),
-    decides
-      ? card(
-          '审批操作',
-          stack(
-            opinion.fields(),
-            note(`当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}`),
-          ),
-          isFlowAdmin() ? link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')) : nothing,
-        )
-      : nothing,
+    decides &&
+      card(
+        '审批操作',
+        stack(
+          opinion.fields(),
+          note(`当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}`),
+        ),
+        isFlowAdmin() && link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')),
+      ),
     stateOf(doc.st).waits ? nothing : conclusion(doc),
-    decides
-      ? actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]))
-      : nothing,
+    decides &&
+      actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)])),
   )
 }
 
@@ -224,7 +222,7 @@ function conclusion({ st, log }: ApprovalDocument) {
     st === '已撤回' ? undefined : log.findLast(({ kind }) => kind === 'decision' || kind === 'auto')
   return card('审批结果', [
     html`<p>审批结论：${tag(st, stateOf(st).passed ? 'green' : 'red')}</p>`,
-    last ? html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>` : nothing,
+    last && html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>`,
   ])
 }
 

@@ -1,5 +1,5 @@
 /** The panel 审批操作, for whoever's turn it is. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type Candidate, SCOPE_NAMES } from '../../../../api/approval/candidates'
 import type { NewDecision } from '../../../../api/approval/documents/decisions'
 import {
@@ -13,6 +13,7 @@ import {
 import { isPayout } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
 import {
+  html,
   actionBar,
   button,
   buttons,
@@ -139,13 +140,13 @@ export function decisionPanel(
     card(
       '审批操作',
       fieldStack(
-        editable.length ? [heading('✎ 本节点可修改字段（审批人权限）'), values.inputs.fields()] : nothing,
-        following ? inputs.fields('next') : nothing,
+        editable.length > 0 && [heading('✎ 本节点可修改字段（审批人权限）'), values.inputs.fields()],
+        following && inputs.fields('next'),
         html`<div class="appr-said">${inputs.fields('op')}</div>`,
         buttons(
-          asksOpinion ? link('@ 提醒某人', mention) : nothing,
+          asksOpinion && link('@ 提醒某人', mention),
           node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn)),
-          mayAddSigner(node) ? link('＋ 加签', () => addSigner(turn)) : nothing,
+          mayAddSigner(node) && link('＋ 加签', () => addSigner(turn)),
           link('📌 加入待办', () => decideLater(opened)),
           note(asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'),
         ),
@@ -210,7 +211,7 @@ function signing(draw: () => void) {
       pad.view(),
       buttons(
         link('✎ 重签', () => reuse(false)),
-        last ? link('↩ 使用上次签名', () => reuse(true)) : nothing,
+        last && link('↩ 使用上次签名', () => reuse(true)),
         note('直接在框内手写'),
       ),
     ],

@@ -1,9 +1,9 @@
 /** A document for its readers and copy recipients, and the readers' confirmations. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
 import { SCOPES, valueText } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
-import { actions, button, callout, card, facts, stack, type View } from '../../../kit/page'
+import { html, actions, button, callout, card, facts, stack, type View } from '../../../kit/page'
 import { tag } from '../../../kit/records'
 import { mapLink } from '../../../kit/links'
 import { ready, saved } from '../../../shell/requests/service'
@@ -43,13 +43,12 @@ export async function vDocView(no?: string) {
       '审批进度',
       nodes.length ? nodeLines(doc, ({ name, users }) => `${name} · ${namesOf(users) || '—'}`) : '—',
     ),
-    readers.length
-      ? card(
-          '传阅已阅情况',
-          facts(...readers.map(({ name, readAt }) => [name, readAt ? '✅ 已阅' : '⏳ 未阅'] as const)),
-        )
-      : nothing,
-    isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
+    readers.length > 0 &&
+      card(
+        '传阅已阅情况',
+        facts(...readers.map(({ name, readAt }) => [name, readAt ? '✅ 已阅' : '⏳ 未阅'] as const)),
+      ),
+    isMyTurn(doc, me()) && button('⚡ 去审批此单', () => show('vDocDetail', no), 'main'),
     ownPart(doc),
     resubmitButton(doc),
   )
@@ -61,7 +60,7 @@ function ownPart({ no, readers, ccs }: ApprovalDocument) {
     return reader.readAt
       ? callout('✅ 你已于本单确认阅读', 'green')
       : button('✅ 确认已阅', () => confirmRead(no), 'main')
-  return ccs.some(({ id }) => id === me()) ? callout('你是本单抄送人，仅知会，无需确认。') : nothing
+  return ccs.some(({ id }) => id === me()) && callout('你是本单抄送人，仅知会，无需确认。')
 }
 
 /** The card 传阅确认. `hint` stands in it while somebody hasn't confirmed. */
@@ -77,7 +76,7 @@ export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
         ? '⏰ 超时未阅'
         : '⏳ 未阅'
   const buttons = actions(
-    unread.some(({ id }) => id === me()) ? button('✅ 我已阅', () => confirmRead(no), 'main') : nothing,
+    unread.some(({ id }) => id === me()) && button('✅ 我已阅', () => confirmRead(no), 'main'),
     button(`⏰ 催办未阅${urgeReadCount ? `（已催${urgeReadCount}次）` : ''}`, () => urgeRead(no)),
   )
   return card(
@@ -88,7 +87,7 @@ export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
           ({ id, name, readAt }) => [`${name}${id === me() ? '（我）' : ''}`, stateOf(readAt)] as const,
         ),
       ),
-      unread.length ? [buttons, hint] : nothing,
+      unread.length > 0 && [buttons, hint],
     ),
     isLate ? tag('⏰ 已超时', 'red') : undefined,
   )

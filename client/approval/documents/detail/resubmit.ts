@@ -1,5 +1,4 @@
 /** Filing the contents of a rejected document again. */
-import { nothing } from 'lit-html'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { button } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
@@ -10,9 +9,13 @@ import { me } from './document'
 
 /** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */
 export function resubmitButton({ no, st, byId, source, invoice, repeatedBy }: ApprovalDocument) {
-  return st === '已驳回' && byId === me() && !source && !repeatedBy
-    ? button('✎ 修改并重新提交', () => resubmitDoc(no, invoice), 'main')
-    : nothing
+  return (
+    st === '已驳回' &&
+    byId === me() &&
+    !source &&
+    !repeatedBy &&
+    button('✎ 修改并重新提交', () => resubmitDoc(no, invoice), 'main')
+  )
 }
 
 async function resubmitDoc(no: string, invoice: ApprovalDocument['invoice']) {

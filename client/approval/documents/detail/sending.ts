@@ -1,5 +1,4 @@
 /** The filer sends what a document says to a chat, where its template allows that. */
-import { nothing } from 'lit-html'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { EMPTY } from '../../../../api/approval/templates'
 import { valueText } from '../../../../api/approval/documents/overviews'
@@ -10,7 +9,7 @@ import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 
 export const sendButton = (doc: ApprovalDocument) =>
-  doc.byId === me() && doc.rules.sendChat ? button('💬 发送到聊天', () => send(doc)) : nothing
+  doc.byId === me() && doc.rules.sendChat && button('💬 发送到聊天', () => send(doc))
 
 function send({ no, type, st, vals }: ApprovalDocument) {
   const values = Object.entries(vals).filter(([, text]) => text !== EMPTY)

@@ -1,5 +1,4 @@
 /** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
-import { html, nothing } from 'lit-html'
 import { NO_INVOICE_REASONS, CLAIM_LIMITS } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
@@ -10,7 +9,7 @@ import {
 } from '../../../../api/approval/documents/invoices'
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
-import { button, link, callout, card, notes } from '../../../kit/page'
+import { html, button, link, callout, card, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/records'
 import { field, form, section, fieldStack } from '../../../kit/form'
@@ -46,7 +45,7 @@ export function claimBlocks(items: readonly string[], claimed: () => number, red
   }
   return {
     view: () => [
-      items.length ? section('', budget.fields()) : nothing,
+      items.length > 0 && section('', budget.fields()),
       noInv ? noInvoiceCard(without, toggleNoInvoice) : invoice.view(toggleNoInvoice),
       limitPanel(),
     ],

@@ -1,5 +1,4 @@
 /** The flow that a new document will take, with the choice of approvers where a node leaves it to the filer. */
-import { html, nothing } from 'lit-html'
 import { claimFlow } from '../../../../api/approval/claims'
 import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
@@ -7,7 +6,7 @@ import type { ApprovalDocument } from '../../../../api/approval/documents/record
 import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import { type Who, idsOf } from '../../../../api/org/who'
-import { link, callout, card, note, stack } from '../../../kit/page'
+import { html, link, callout, card, note, stack } from '../../../kit/page'
 import { myUser } from '../../../shell/session/user'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
@@ -48,11 +47,11 @@ export function flowPreview(
     const conds = node.conds?.length ? `（条件：${conditionsToday(node.conds, node.logic)}）` : ''
     return html`<p>
       ${place + 1}. ${node.name} · ${node.mode} · ${people}${conds}
-      ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}
+      ${node.atype === 'pick' && link('选择审批人', () => pick(at))}
     </p>`
   }
   const informed = (label: string, people: Who[]) =>
-    people.length ? html`<p>${label}${namesToday(people)}</p>` : nothing
+    people.length > 0 && html`<p>${label}${namesToday(people)}</p>`
 
   return {
     view: () =>
@@ -61,7 +60,7 @@ export function flowPreview(
         flow || claimed
           ? stack(
               ahead().map(line),
-              claimed ? note('节点随填写的报销金额变化') : nothing,
+              claimed && note('节点随填写的报销金额变化'),
               informed('📖 传阅：', flow?.readers ?? []),
               informed('📨 抄送：', flow?.ccs ?? []),
             )

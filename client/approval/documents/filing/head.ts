@@ -1,9 +1,8 @@
 /** What the new-document form and its history have in common at their head. */
-import { html } from 'lit-html'
 import { chips } from '../../../kit/choices'
 import { menu } from '../../../kit/dialogs'
 import { copyText } from '../../../kit/links'
-import type { View } from '../../../kit/page'
+import { html, type View } from '../../../kit/page'
 import { show } from '../../../shell/routing/routing'
 
 /** The three small actions. `content` is the text that the first of them copies. */

@@ -1,9 +1,8 @@
 /** "历史记录" beside the new-document form: the documents that the user has filed. */
-import { html, nothing } from 'lit-html'
 import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
 import type { Status } from '../../../../api/approval/documents/record'
 import { shortDay } from '../../../../api/times'
-import { button, empty, page, dotted } from '../../../kit/page'
+import { html, button, empty, page, dotted } from '../../../kit/page'
 import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
 import { face } from '../../../kit/face'
@@ -67,7 +66,7 @@ function cardOf({ no, by, type, about, noInv, at, vals, st }: ApprovalItem) {
   return row({
     icon: face(undefined, by || '?'),
     title: dotted(`${by}提交的${type}`, about),
-    mark: noInv ? tag('无票待特批', 'amber') : nothing,
+    mark: noInv && tag('无票待特批', 'amber'),
     text: [...values.map((pair) => pair.join(':')), html`由 ${by} 提交 ${tag(...WORDS[st])}`],
     end: shortDay(at),
     open: () => show('vDocTrace', no),

@@ -1,7 +1,7 @@
 /** The check of an invoice in a claim or in a purchase, and what the demonstration company reads off its photos. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type InvoiceFault, invoiceVerdict } from '../../../../api/approval/documents/invoices'
-import { callout, type View } from '../../../kit/page'
+import { html, callout, type View } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { apiGet, settled } from '../../../shell/requests/rest'
 import { isDemoCompany } from '../../../shell/storage/lists'

@@ -1,11 +1,11 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { claimAmount, isOverLimit, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { isClaim } from '../../../../api/approval/templates'
-import { actionBar, button, link, callout, panel, empty, facts, toast } from '../../../kit/page'
+import { html, actionBar, button, link, callout, panel, empty, facts, toast } from '../../../kit/page'
 import { nowHM, today } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/records'
@@ -67,9 +67,7 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
         tools: headTools(asText),
       },
       formOrHistory('form', template.id),
-      restored
-        ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
-        : nothing,
+      restored && callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`),
       panel(facts(['申请人', state.user], ['提交日期', today()])),
       section('', entries.view(), facts(['所在部门', myPlace().dept])),
       claim?.view() ?? nothing,

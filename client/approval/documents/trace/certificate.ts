@@ -1,11 +1,11 @@
 /** The printed certificate of a document, with its signatures, a watermark and a code against forgery. */
-import { html, nothing, svg } from 'lit-html'
+import { nothing, svg } from 'lit-html'
 import type { ApprovalDocument, LogEntry } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { ask } from '../../../kit/dialogs'
 import { pictureUrl } from '../../../kit/links'
 import { printPage, printTable } from '../../../kit/print'
-import { minuteOf } from '../../../kit/page'
+import { html, minuteOf } from '../../../kit/page'
 import { BRAND, PRODUCT } from '../../../shell/session/user'
 import { changesOf } from '../detail/document'
 import { LOG_HEADINGS, logCells, resultOf } from './log'
@@ -49,10 +49,9 @@ function certificate(doc: ApprovalDocument) {
     ${printTable([[...LOG_HEADINGS, '签名'], ...log.map((entry, at) => [...logCells(entry, at), signatureOf(entry)])])}
     ${log.length ? nothing : html`<p class="no-lines">暂无审批记录</p>`}
     ${
-      signed.length
-        ? html`<h2>手写签名（${signed.length} 个）</h2>
-            <div class="signatures">${signed.map(signatureFigure)}</div>`
-        : nothing
+      signed.length > 0 &&
+      html`<h2>手写签名（${signed.length} 个）</h2>
+        <div class="signatures">${signed.map(signatureFigure)}</div>`
     }
     <h2>全程留痕</h2>
     ${printTable([

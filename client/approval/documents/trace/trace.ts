@@ -1,5 +1,4 @@
 /** The trace: everything that a document holds and that happened to it, to be read only. */
-import { html, nothing } from 'lit-html'
 import {
   type DocumentNode,
   isMyTurn,
@@ -8,7 +7,7 @@ import {
 } from '../../../../api/approval/documents/record'
 import { aboutOf } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
-import { actions, button, buttons, card, dotted, empty, facts, minuteOf } from '../../../kit/page'
+import { html, actions, button, buttons, card, dotted, empty, facts, minuteOf } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { kpi, kpisInLine, tag, timeline } from '../../../kit/records'
 import { pictureUrl } from '../../../kit/links'
@@ -51,7 +50,7 @@ export async function vDocTrace(no?: string) {
     restButton(doc, () => show('vDocTrace', no)),
     ordering,
     actions(
-      isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
+      isMyTurn(doc, me()) && button('⚡ 去审批此单', decide, 'main'),
       button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
     ),
     card(`审批流水（共 ${log.length} 条）`, [
@@ -62,7 +61,7 @@ export async function vDocTrace(no?: string) {
       log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
     ]),
     card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
-    stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
+    stateOf(doc.st).waits && actions(button('去审批', decide)),
     takeOverButtons(doc),
     sendButton(doc),
     pickButtons(doc),

@@ -1,9 +1,8 @@
 /** A saved flow as a chart, for everyone who files or follows a document. */
-import { html, nothing } from 'lit-html'
 import type { Flow, FlowNode, Step } from '../../../../api/approval/model'
 import { flowOf, treeOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
-import { card, panel, note, type View } from '../../../kit/page'
+import { html, card, panel, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { drawPage, goBack, show } from '../../../shell/routing/routing'
 import { chipRow, optionsOf } from '../controls'
@@ -51,8 +50,8 @@ function draw(flow: Flow) {
         <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
       </div>
     </section>`,
-    isWide || isBroad ? note('← 左右滑动查看完整流程 →') : nothing,
-    isFlowAdmin() ? note('💡 点击任意节点可直接编辑') : nothing,
+    (isWide || isBroad) && note('← 左右滑动查看完整流程 →'),
+    isFlowAdmin() && note('💡 点击任意节点可直接编辑'),
     card(
       '图例',
       html`<div class="chart-legend">
@@ -62,12 +61,11 @@ function draw(flow: Flow) {
         <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
       </div>`,
     ),
-    readers.length || ccs.length
-      ? panel([
-          readers.length ? note(`📖 传阅人：${namesToday(readers)}`) : nothing,
-          ccs.length ? note(`📨 抄送人：${namesToday(ccs)}`) : nothing,
-        ])
-      : nothing,
+    !!(readers.length || ccs.length) &&
+      panel([
+        readers.length > 0 && note(`📖 传阅人：${namesToday(readers)}`),
+        ccs.length > 0 && note(`📨 抄送人：${namesToday(ccs)}`),
+      ]),
   )
 }
 
@@ -91,9 +89,9 @@ function nodeBox(type: string, node: FlowNode, at: number) {
   const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : conditionText(node)
   const content = html`<b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
     <span>👤 ${approverText(node)}</span>
-    ${parallel && !lanes?.length ? html`<span>${FORK} 与上一节点并行</span>` : nothing}
-    ${conds?.length ? html`<span>⚡ ${entry}</span>` : nothing}
-    ${branch ? html`<span>🔀 满足${joinedText(bconds, blogic)} → 跳到第 ${branch.target + 1} 个节点</span>` : nothing}`
+    ${parallel && !lanes?.length && html`<span>${FORK} 与上一节点并行</span>`}
+    ${!!conds?.length && html`<span>⚡ ${entry}</span>`}
+    ${branch && html`<span>🔀 满足${joinedText(bconds, blogic)} → 跳到第 ${branch.target + 1} 个节点</span>`}`
   const looks = `chart-box chart-node ${kindColour(kind)}`
   return isFlowAdmin()
     ? html`<button type="button" class=${looks} @click=${edit}>${content}</button>`

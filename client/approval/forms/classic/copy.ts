@@ -1,6 +1,5 @@
 /** Gives other flows the nodes, readers, copy recipients and time limit of one. */
-import { html } from 'lit-html'
-import { actionBar, button } from '../../../kit/page'
+import { html, actionBar, button } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { apiPost } from '../../../shell/requests/rest'

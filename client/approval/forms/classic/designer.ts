@@ -1,10 +1,10 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
-import { html, nothing } from 'lit-html'
 import type { FlowNode } from '../../../../api/approval/model'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
 import {
+  html,
   actionBar,
   button,
   buttons,
@@ -139,9 +139,9 @@ function draftNotice(design: FlowDesign) {
   const discard = async () => (await ask('放弃未保存的修改？', '放弃')) && (dropDraft(type), redraw())
   if (isBehind(design))
     return callout(['此流程已被其他人修改，下面是修改前的内容 ', link('载入最新流程', discard)], 'red')
-  return hasDraft(type)
-    ? callout(['有未保存的修改，点「保存流程」后生效 ', link('放弃修改', discard)], 'amber')
-    : nothing
+  return (
+    hasDraft(type) && callout(['有未保存的修改，点「保存流程」后生效 ', link('放弃修改', discard)], 'amber')
+  )
 }
 
 function linkedTemplate(type: string) {
@@ -248,11 +248,11 @@ function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
       ${link('删除', delNode)}
     </div>
     <p>
-      ${nodeTags(node)} ${laneText(node) ? tag(laneText(node), 'green') : nothing}
+      ${nodeTags(node)} ${laneText(node) && tag(laneText(node), 'green')}
       ${stopsAt(node) ? '审批人' : '接收人'}：${approverText(node)}
     </p>
-    ${note(entryText(node))} ${standInText(node) ? note(standInText(node)) : nothing}
-    ${branch ? note(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`) : nothing}
+    ${note(entryText(node))} ${standInText(node) && note(standInText(node))}
+    ${branch && note(`🔀 分支${joinedText(bconds, blogic)} → 跳到 第 ${branch.target + 1} 个节点`)}
   </div>`
 }
 

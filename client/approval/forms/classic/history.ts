@@ -1,10 +1,9 @@
 /** How a flow was saved over time, and what has changed since one of those saves. */
-import { html } from 'lit-html'
 import type { FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Snapshot } from '../../../../api/approval/forms/flows'
 import { instantOf } from '../../../../api/times'
-import { button, card, panel, empty, note } from '../../../kit/page'
+import { html, button, card, panel, empty, note } from '../../../kit/page'
 import { todayHM } from '../../../kit/dates'
 import { tag } from '../../../kit/records'
 import { mirror } from '../../../shell/requests/mirrors'

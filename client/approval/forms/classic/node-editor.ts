@@ -1,11 +1,10 @@
 /** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
-import { html, nothing } from 'lit-html'
 import { type Condition, type FlowNode, type NextScope, OPERATORS } from '../../../../api/approval/model'
 import { fieldsOfTemplate, typedValue } from '../../../../api/approval/conditions'
 import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
-import { actionBar, button, link, card, panel, note, notes } from '../../../kit/page'
+import { html, actionBar, button, link, card, panel, note, notes } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { endCopy, typing } from '../../../kit/half-written'
@@ -111,7 +110,7 @@ function nodeFields(editing: Editing) {
       ${selectField('节点类型', asOptions(KINDS), node.kind, (kind) => set({ kind }))}
       ${selectField('选择模式', asOptions(MODES), node.mode, (mode) => set({ mode }))}
     </div>`,
-    isFoundLater(stored) ? note(`当前由「${approverText(stored)}」处理，可以不选人员`) : nothing,
+    isFoundLater(stored) && note(`当前由「${approverText(stored)}」处理，可以不选人员`),
     peopleField(
       '节点人员（可多选，单选模式限 1 人）',
       node.users,

@@ -1,5 +1,5 @@
 /** The kinds and modes that the classic designer offers, and how it and the chart mark them. */
-import { html, nothing } from 'lit-html'
+import { html } from '../../../kit/page'
 import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
 import { isPayout, stopsAt } from '../../../../api/approval/flows'
 import { tag } from '../../../kit/records'
@@ -13,5 +13,5 @@ export const kindColour = (kind: NodeKind) =>
 export function nodeTags(node: FlowNode) {
   const { kind, mode } = node
   return html`${tag(kind, kindColour(kind))} ${tag(mode, mode === '单人' ? 'blue' : 'amber')}
-  ${isPayout(node) ? tag('打款', 'green') : nothing}`
+  ${isPayout(node) && tag('打款', 'green')}`
 }

@@ -1,9 +1,9 @@
 /** How long each node of a flow takes. The back end adds up the decisions. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/records'
-import { panel, empty, note, notes } from '../../../kit/page'
+import { html, panel, empty, note, notes } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -49,9 +49,7 @@ export async function vFlowStats(type: string) {
     ),
     panel([
       note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
-      overdue
-        ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
-        : nothing,
+      !!overdue && note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`),
     ]),
     section(
       '各节点明细',

@@ -1,7 +1,6 @@
 /** Each flow's record of its conditional approval. It is a summary for readers: documents go by the nodes. */
-import { html } from 'lit-html'
 import type { Flow } from '../../../../api/approval/model'
-import { actionBar, button, card, note } from '../../../kit/page'
+import { html, actionBar, button, card, note } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'

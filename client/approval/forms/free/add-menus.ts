@@ -1,9 +1,8 @@
 /** What the "+" marks of the canvas offer. Each insertion opens the editor on its first new node. */
-import { html, nothing } from 'lit-html'
 import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
 import type { Colour } from '../../../kit/colours'
-import { note, type View, toast } from '../../../kit/page'
+import { html, note, type View, toast } from '../../../kit/page'
 import { row, rows, tintedIcon } from '../../../kit/records'
 import { FORK } from '../form-notices'
 import { change, editableLabels, FREE_DOC } from './draft'
@@ -89,7 +88,7 @@ function entryMenu(title: string, sub: string, groups: Record<string, Entry[]>) 
         ${note(sub)}
       </div>`,
       Object.entries(groups).map(([caption, entries]) => [
-        caption ? note(caption) : nothing,
+        caption && note(caption),
         rows(entries, ([icon, colour, title, text, run]) =>
           row({ icon: tintedIcon(icon, colour), title, text, open: () => (box.close(), run()) }),
         ),

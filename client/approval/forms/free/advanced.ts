@@ -1,8 +1,7 @@
 /** The designer's tab "高级". Its settings are published with the template; `TemplateRules` names those that documents follow. */
-import { html, nothing } from 'lit-html'
 import type { Advanced } from '../../../../api/approval/forms/settings'
 import { asOptions } from '../../../kit/choices'
-import { callout, card, note } from '../../../kit/page'
+import { html, callout, card, note } from '../../../kit/page'
 import { captioned, numberBox, oneChip, optionsOf, selectField, switchRow } from '../controls'
 import { change, FREE_DOC } from './draft'
 import { section } from '../../../kit/form'
@@ -42,23 +41,21 @@ export function advancedTab() {
       ])}
       ${card('发起人设置 · 撤销', [
         flag('allowRevoke', '允许发起人撤销审批中的单据'),
-        adv.allowRevoke
-          ? captioned(
-              '可撤销期限',
-              html`<div class="in-line">${amount('revokeDays', '可撤销期限', '天内')}</div>`,
-            )
-          : nothing,
+        adv.allowRevoke &&
+          captioned(
+            '可撤销期限',
+            html`<div class="in-line">${amount('revokeDays', '可撤销期限', '天内')}</div>`,
+          ),
       ])}
       ${card('发起人设置 · 修改', [
         flag('allowModify', '允许发起人修改已提交的单据'),
-        adv.allowModify
-          ? captioned(
-              '期限 / 次数',
-              html`<div class="in-line">
-                ${amount('modifyDays', '可修改期限', '天内')}${amount('modifyTimes', '可修改次数', '次')}
-              </div>`,
-            )
-          : nothing,
+        adv.allowModify &&
+          captioned(
+            '期限 / 次数',
+            html`<div class="in-line">
+              ${amount('modifyDays', '可修改期限', '天内')}${amount('modifyTimes', '可修改次数', '次')}
+            </div>`,
+          ),
       ])}
       ${card('发起人设置 · 其他', [
         flag('pickAfter', '允许先提交、提交后再指定审批人'),

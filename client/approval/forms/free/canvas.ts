@@ -1,11 +1,11 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
-import { html, noChange, nothing } from 'lit-html'
+import { noChange, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Group, Lane, Step } from '../../../../api/approval/model'
 import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 import { nodeFault } from '../../../../api/approval/forms/rules'
 import { round } from '../../../../api/money'
-import { type View, toast } from '../../../kit/page'
+import { html, type View, toast } from '../../../kit/page'
 import { state } from '../../../shell/session/user'
 import { claimNotice, FORK } from '../form-notices'
 import { conditionText, joinedText, standInText } from '../texts'
@@ -123,7 +123,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
     <button type="button" class="flow-body" @click=${() => openNode(at)}>
       <p><span class="one-line">${nodeLine(node)}</span>›</p>
       ${remarks.map((remark) => html`<small>${remark}</small>`)}
-      ${fault ? html`<small class="bad">⚠ ${fault}</small>` : nothing}
+      ${fault && html`<small class="bad">⚠ ${fault}</small>`}
     </button>
   </div>`
 }
@@ -147,7 +147,7 @@ function groupView(group: Group, lanes: Lane[]) {
       </div>
     </div>
     <span class="flow-label">汇合</span>
-    ${columns.length > 3 ? html`<small class="flow-hint">← 左右滑动查看全部 ${columns.length} 路 →</small>` : nothing}
+    ${columns.length > 3 && html`<small class="flow-hint">← 左右滑动查看全部 ${columns.length} 路 →</small>`}
   </div>`
 }
 

@@ -1,10 +1,9 @@
 /** The draft as its filers will see it: the preview, and filing a first document straight from the designer. */
-import { html, nothing } from 'lit-html'
 import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { FlowNode } from '../../../../api/approval/model'
 import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/flows'
-import { actionBar, button, note, stack } from '../../../kit/page'
+import { html, actionBar, button, note, stack } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag, timeline } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
@@ -48,7 +47,7 @@ function previewStep(node: FlowNode, at: number) {
   const [lane, condition] = [laneText(node), conditionText(node)]
   const who = `${KIND_LABELS[node.kind]} · ${MODE_LABELS[node.mode]} · ${approverText(node) || '—'}`
   return {
-    title: html`${at + 1}. ${node.name} ${lane ? tag(lane, 'green') : nothing}`,
+    title: html`${at + 1}. ${node.name} ${lane && tag(lane, 'green')}`,
     text: html`<span class="lines">${who}${condition && `\n⚡ ${condition}`}</span>`,
     colour: 'blue' as const,
   }

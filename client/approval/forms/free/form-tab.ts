@@ -1,8 +1,7 @@
 /** The designer's tab "表单设计": the palette of controls, the form's fields, and the editor of one field. */
-import { html, nothing } from 'lit-html'
 import type { Field, FieldType } from '../../../../api/approval/model'
 import { isChoice, optionsOfField } from '../../../../api/approval/templates'
-import { actions, button, link, moveButtons, card, panel, empty, note, toast } from '../../../kit/page'
+import { html, actions, button, link, moveButtons, card, panel, empty, note, toast } from '../../../kit/page'
 import { askText, say, sheet } from '../../../kit/dialogs'
 import { typing } from '../../../kit/half-written'
 import { rows } from '../../../kit/records'
@@ -61,7 +60,7 @@ export function formTab() {
           }),
         ),
       ),
-      fields.length ? formNotice(name, fields) : nothing,
+      fields.length > 0 && formNotice(name, fields),
       card(
         `表单内容 · ${fields.length}`,
         rows(fields, fieldRow, empty('还没有控件，点击控件库中的控件即可添加')),
@@ -131,10 +130,9 @@ function editField(field: Field) {
     return html`<div id="${entry.id}-field" @input=${entry.touch}>
       ${fieldStack(
         textField('字段名称', draft.label, (text) => (draft.label = text)),
-        isChoice(field) ? optionList(draft.options, () => (entry.touch(), box.redraw())) : nothing,
-        field.t === '说明文字'
-          ? textField('说明内容', draft.wording, (text) => (draft.wording = text), { lines: 4 })
-          : nothing,
+        isChoice(field) && optionList(draft.options, () => (entry.touch(), box.redraw())),
+        field.t === '说明文字' &&
+          textField('说明内容', draft.wording, (text) => (draft.wording = text), { lines: 4 }),
         actions(button('取消', box.close), button('保存', saveField, 'main')),
       )}
     </div>`
@@ -169,7 +167,7 @@ function optionList(options: Option[], redraw: () => void) {
             <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => removeOption(at)}>✕</button>
           </div>`,
       ),
-      shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
+      shown.length < options.length && note(`还有 ${options.length - shown.length} 个选项已折叠`),
       button('＋ 添加选项', addOption, 'small'),
     ],
     link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => ((optionsFolded = !optionsFolded), redraw())),

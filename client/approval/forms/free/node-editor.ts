@@ -1,11 +1,11 @@
 /** The panel in which one node of the canvas is set up. It works on a copy, which "保存" puts into the draft. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
 import type { ApproverType, FlowNode, NodeKind, Condition, Operator } from '../../../../api/approval/model'
 import { KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
-import { actionBar, button, callout, note, toast } from '../../../kit/page'
+import { html, actionBar, button, callout, note, toast } from '../../../kit/page'
 import { asOptions, tabs } from '../../../kit/choices'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
@@ -251,10 +251,10 @@ function advancedTab(node: FlowNode, set: Change) {
         '开启后，本节点审批人同意时，可指定下一个节点由谁审批（如总经理指定部门经理，部门经理再指定下一人）',
       ),
     ]),
-    pickNext ? selectField('可选范围', scopes, nextScope, (nextScope) => set({ nextScope })) : nothing,
-    pickNext && nextScope === 'list'
-      ? peopleChoice('+ 选择可指定的人员', '选择可指定的人员', nextUsers, (nextUsers) => set({ nextUsers }))
-      : nothing,
+    pickNext && selectField('可选范围', scopes, nextScope, (nextScope) => set({ nextScope })),
+    pickNext &&
+      nextScope === 'list' &&
+      peopleChoice('+ 选择可指定的人员', '选择可指定的人员', nextUsers, (nextUsers) => set({ nextUsers })),
     selectField(
       '审批人为空时',
       optionsOf({ auto: '自动通过', admin: '转交管理员' }),
@@ -286,7 +286,7 @@ function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>) => vo
   const fields = ['发起人', '发起人部门', '发起人职务', ...FREE_DOC.fields.map(({ l }) => l)]
   const conditionRow = (row: Condition, at: number) => {
     const put = (values: Partial<Condition>) => set({ conds: conds.with(at, { ...row, ...values }) })
-    return html`${at ? html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>` : nothing}
+    return html`${!!at && html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>`}
       <div class="condition-row">
         ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '', people: undefined, depts: undefined }))}
         ${selectBox('比较', OPERATORS, row.op, (op) => put({ op }))} ${valueEditor(row, put)}

@@ -1,8 +1,8 @@
 /** The designer's tab "权限设置". Publishing puts into force who may file and who sees the documents. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { DEPT_MARK } from '../../../../api/approval/forms/rules'
 import type { PermissionGroup, Permissions } from '../../../../api/approval/forms/settings'
-import { actions, button, link, callout, card, facts, note, toast } from '../../../kit/page'
+import { html, actions, button, link, callout, card, facts, note, toast } from '../../../kit/page'
 import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/records'
 import { typing } from '../../../kit/half-written'
@@ -95,7 +95,7 @@ function groupPanel(group: PermissionGroup, at: number, groups: PermissionGroup[
   return html`<div class="panel">
     <div class="panel-head">
       <b>${group.name} ${at ? nothing : tag('默认', 'blue')}</b>
-      ${link('编辑', () => editGroup(group))}${at ? link('删除', remove) : nothing}
+      ${link('编辑', () => editGroup(group))}${!!at && link('删除', remove)}
     </div>
     ${facts(
       ['权限成员', chosenChips(named(group.members), '未设置')],

@@ -1,8 +1,7 @@
 /** The fields of one template, added and deleted one at a time. */
-import { html } from 'lit-html'
 import { type Field, FTYPES } from '../../../../api/approval/model'
 import { attachmentLimits } from '../../../../api/approval/templates'
-import { button, link, card, empty } from '../../../kit/page'
+import { html, button, link, card, empty } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { addingBelow, field, form, type Values } from '../../../kit/form'
 import { row, rows } from '../../../kit/records'

@@ -1,8 +1,7 @@
 /** The two lists of templates: the manager with export and import, and the list that leads to the fields. */
-import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
-import { actions, adding, button, link, links, card, note, notes } from '../../../kit/page'
+import { html, actions, adding, button, link, links, card, note, notes } from '../../../kit/page'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form, section, fieldStack } from '../../../kit/form'
 import { apiPost } from '../../../shell/requests/rest'
@@ -52,7 +51,7 @@ export async function vTplManage() {
           button('📤 导出模板', exportTemplates),
           button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
         ),
-        isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
+        isImporting && pasted.view('确认导入', ({ json }) => importTemplates(json, imported)),
       ),
       notes(
         '删除模板不会删除已有单据与流程配置',

@@ -1,12 +1,12 @@
 /** Fills a shop with the products of a pasted or chosen sheet. */
 import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../../kit/file-text'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Imported } from '../../../../api/commerce/shop/catalogue'
 import type { Reply } from '../../../../api/contract'
 import { unreadText } from '../../../../api/csv'
 import { groupBy } from '../../../../api/groups'
 import { isQuestion } from '../../../../api/question'
-import { actions, button, callout, type View, toast } from '../../../kit/page'
+import { html, actions, button, callout, type View, toast } from '../../../kit/page'
 import { askWhich, say, sheet } from '../../../kit/dialogs'
 import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
@@ -91,14 +91,13 @@ function previewOf({ rows: all, hasHeader, unknown, unread }: Sheet) {
   const repeated = [...groupBy(all, ({ name }) => name)].flatMap(([name, same]) => (same[1] ? name : []))
   return [
     callout(`识别到 ${all.length} 条商品${remark}`, all.length ? 'green' : 'amber'),
-    repeated.length ? callout(`出现多次，以最后一行为准：${repeated.join('、')}`, 'amber') : nothing,
-    unread.length ? callout(`不会导入：${unreadText(unread)}`, 'amber') : nothing,
-    all.length
-      ? rows(all.slice(0, PREVIEWED), ({ name, price, cat }) =>
-          row({ title: name, end: `¥${price?.replace(/^[¥￥]/, '') || 0} · ${cat || '-'}` }),
-        )
-      : nothing,
-    all.length > PREVIEWED ? html`<p class="note">仅预览前 8 条，共 ${all.length} 条</p>` : nothing,
+    repeated.length > 0 && callout(`出现多次，以最后一行为准：${repeated.join('、')}`, 'amber'),
+    unread.length > 0 && callout(`不会导入：${unreadText(unread)}`, 'amber'),
+    all.length > 0 &&
+      rows(all.slice(0, PREVIEWED), ({ name, price, cat }) =>
+        row({ title: name, end: `¥${price?.replace(/^[¥￥]/, '') || 0} · ${cat || '-'}` }),
+      ),
+    all.length > PREVIEWED && html`<p class="note">仅预览前 8 条，共 ${all.length} 条</p>`,
   ]
 }
 

@@ -1,16 +1,16 @@
 /** The products tab: the product form, the categories, the list, and the export for marketplaces. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type ExportTarget, UNLIMITED } from '../../../../api/commerce/rules'
 import type { Catalogue, Category, Product } from '../../../../api/commerce/shop/catalogue'
 import type { Shop } from '../../../../api/commerce/shop/shops'
-import { actions, button, link, card, fold, empty, dotted, toast } from '../../../kit/page'
+import { html, actions, button, link, card, fold, empty, dotted, toast } from '../../../kit/page'
 import { askText, type Layer, sheet } from '../../../kit/dialogs'
 import { saveFile } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { pictureUrl } from '../../../kit/links'
 import { recordKey } from '../../../kit/record-key'
 import { row, rows } from '../../../kit/records'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost, send } from '../../../shell/requests/rest'
 import { to, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
@@ -39,17 +39,17 @@ export function productsTab(around: Around): Body<Catalogue> {
       const importHere = () => shImportOpen(shop.id)
       return [
         actions(
-          ifMay('shop.edit', button('📥 批量导入', importHere)),
+          may('shop.edit') && button('📥 批量导入', importHere),
           button('⬇ 导到平台', () => chooseExport(shop)),
-          ifMay('store.view', button('📦 原料库存', to('vStoreStock'))),
+          may('store.view') && button('📦 原料库存', to('vStoreStock')),
         ),
-        ifMay('shop.edit', productCard(tab, products, shop.id)),
+        may('shop.edit') && productCard(tab, products, shop.id),
         card(
           '分类',
           html`<div class="buttons">
             ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          ifMay('shop.edit', link('+ 新增分类', addCategory)),
+          may('shop.edit') && link('+ 新增分类', addCategory),
         ),
         card(
           `商品列表（${products.length}）`,
@@ -108,10 +108,10 @@ function productRow(tab: Tab, product: Product) {
     text: dotted(category, `¥${price}`, !status && '已下架'),
     buttons: [
       button('配方', () => editRecipe(product), 'small'),
-      ifMay('shop.edit', [
+      may('shop.edit') && [
         button('编辑', () => (edit(tab, id), tab.draw(), scrollTo(0, 0)), 'small'),
         button('删', () => deleteAfter('删除该商品？', remove), 'small danger'),
-      ]),
+      ],
     ],
   })
 }
@@ -120,7 +120,7 @@ function categoryChip({ id, name }: Category) {
   const removeCategory = () =>
     deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }))
   const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
-  return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
+  return html`<span class="shop-category">${name}${may('shop.edit') && remove}</span>`
 }
 
 async function addCategory() {

@@ -1,8 +1,7 @@
 /** A product's recipe: what one sold unit takes from the store's stock. */
-import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Product, RecipeLine } from '../../../../api/commerce/shop/catalogue'
-import { actions, button, empty, toast } from '../../../kit/page'
+import { html, actions, button, empty, toast } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
@@ -10,7 +9,7 @@ import type { Field } from '../../../kit/fieldset'
 import { field, type Form, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/records'
 import { typedNumber } from '../../../../api/money'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
@@ -35,10 +34,10 @@ export async function editRecipe({ id, name }: Product) {
     (box) => [
       recipe.fields(),
       actions(
-        ifMay('shop.edit', [
+        may('shop.edit') && [
           button('＋ 加原料', () => addMaterial(recipe, box)),
           button('保存配方', () => saveRecipe(id, recipe, box), 'main'),
-        ]),
+        ],
       ),
     ],
     { id: 'shBom' },

@@ -1,7 +1,7 @@
 /** A merchant's keys for the marketplaces' open platforms. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { MarketplaceAccount } from '../../../../api/commerce/connections'
-import { button, callout, card, facts, page, type View, toast } from '../../../kit/page'
+import { html, button, callout, card, facts, page, type View, toast } from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
 import { tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -109,7 +109,7 @@ function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceA
     () =>
       html`<div class="stacked">
         ${keys.view('保存', save, { live: callback, beside: button('检查', check) })} ${message}
-        ${account?.app_key_set ? button('删除该平台配置', remove, 'danger') : nothing}
+        ${account?.app_key_set && button('删除该平台配置', remove, 'danger')}
       </div>`,
     { id: 'shPlatForm' },
   )

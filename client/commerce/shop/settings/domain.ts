@@ -1,9 +1,9 @@
 /** A shop's own domain: saving it, checking where it points, and having its certificate served. */
-import { html, nothing } from 'lit-html'
-import { actions, button, link, callout, card, facts, notes, type View } from '../../../kit/page'
+import { nothing } from 'lit-html'
+import { html, actions, button, link, callout, card, facts, notes, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office, shopAddress } from '../office'
@@ -65,11 +65,13 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
       html`<div class="stacked">
         ${facts(['类型：', 'A 记录'], ['主机记录：', '@ 和 www'], ['记录值：', ip || '平台尚未设置服务器地址'])}
         <p class="note">在阿里云/腾讯云/新网等域名后台设置</p>
-        ${ifMay('shop.edit', [
-          actions(button('检查解析', check), button('一键配置', apply, 'main')),
-          result,
-          link('解绑域名', remove),
-        ])}
+        ${
+          may('shop.edit') && [
+            actions(button('检查解析', check), button('一键配置', apply, 'main')),
+            result,
+            link('解绑域名', remove),
+          ]
+        }
       </div>`,
     )
 
@@ -80,10 +82,10 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
         '🌐 绑定独立域名',
         html`<div class="stacked">
           <p class="note">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
-          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : ifMay('shop.edit', entry.view('保存域名', save))}
+          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : may('shop.edit') && entry.view('保存域名', save)}
         </div>`,
       ),
-      shop?.domain ? pointing(ip) : nothing,
+      shop?.domain && pointing(ip),
       card(
         '说明',
         notes(

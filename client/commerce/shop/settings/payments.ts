@@ -1,12 +1,11 @@
 /** The pages of the two payment providers. */
-import { html } from 'lit-html'
 import { isMerchantNumber } from '../../../../api/commerce/rules'
 import type { DataOf } from '../../../../api/contract'
-import { button, callout, card, notes } from '../../../kit/page'
+import { html, button, callout, card, notes } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { safeUrl } from '../../../kit/links'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office } from '../office'
@@ -25,7 +24,7 @@ export function alipayPage(): Body<DataOf<'GET /shop/pay/status'>> {
         html`<div class="stacked">
           <p class="note">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
           ${enabled ? callout(`✅ 在线收款已开通\n商户应用ID：${auth_app_id}\n开通时间：${at}`, 'green') : callout('⚠️ 尚未开通\n客户只能「到店付/货到付款」', 'amber')}
-          ${ifMay('shop.edit', button('🔵 去支付宝开通收款', openAuthorisation, 'main'))}
+          ${may('shop.edit') && button('🔵 去支付宝开通收款', openAuthorisation, 'main')}
           ${button('刷新状态', redraw)}
         </div>`,
       ),
@@ -80,7 +79,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
         html`<div class="stacked">
           <p class="note">绑定微信商户号后，客户可微信扫码付款，钱直接进你的微信商户账户</p>
           ${configured ? callout('✅ 平台微信支付已就绪\n填入你的微信商户号即可开通', 'green') : callout('⚠️ 平台尚未开通微信支付服务商\n请联系平台管理员配置', 'red')}
-          ${ifMay('shop.edit', entry.view('绑定微信商户号', bind))}
+          ${may('shop.edit') && entry.view('绑定微信商户号', bind)}
         </div>`,
       ),
       help(

@@ -1,11 +1,10 @@
 /** The shop's own settings, and the ways to its links, domain and payment providers. */
-import { html, nothing } from 'lit-html'
 import type { ListedShop, Shop } from '../../../../api/commerce/shop/shops'
 import { backendAddress } from '../../../kit/backend'
-import { actions, button, card } from '../../../kit/page'
+import { html, actions, button, card } from '../../../kit/page'
 import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/records'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { to } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
@@ -45,9 +44,9 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
         }),
       )
       return [
-        list.length ? shopsPanel(list, shop) : nothing,
-        ifMay('shop.edit', card(shop ? '店铺信息' : '创建我的网店', saving)),
-        shop ? ways(shop, around) : nothing,
+        list.length > 0 && shopsPanel(list, shop),
+        may('shop.edit') && card(shop ? '店铺信息' : '创建我的网店', saving),
+        shop && ways(shop, around),
       ]
     },
   }

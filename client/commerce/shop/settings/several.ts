@@ -1,11 +1,11 @@
 /** A company's several shops: opening and deleting them, and copying from one to the others. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { ListedShop, Shop, Synced } from '../../../../api/commerce/shop/shops'
-import { actions, button, card, dotted, toast } from '../../../kit/page'
+import { html, actions, button, card, dotted, toast } from '../../../kit/page'
 import { ask, askText, sheet } from '../../../kit/dialogs'
 import { tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { resultCard } from '../../merchant-orders'
@@ -24,7 +24,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
   const shopRow = (shop: ListedShop) =>
     row({
       title: shop.name,
-      mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
+      mark: [shop.id === current?.id && tag('当前', 'blue'), shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
       open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop) : undefined,
       end:
@@ -36,13 +36,15 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
     `🏬 我的网店（${shops.length}）`,
     html`<div class="stacked">
       ${rows(shops, shopRow)}
-      ${ifMay('shop.edit', [
-        actions(
-          button('🔄 一键同步', () => syncShops(shops, current)),
-          button('＋ 新建网店', addShop),
-        ),
-        button('✨ 开通向导（4 步开店）', shWizard),
-      ])}
+      ${
+        may('shop.edit') && [
+          actions(
+            button('🔄 一键同步', () => syncShops(shops, current)),
+            button('＋ 新建网店', addShop),
+          ),
+          button('✨ 开通向导（4 步开店）', shWizard),
+        ]
+      }
     </div>`,
     '同一账号名下',
   )

@@ -19,7 +19,7 @@ import { ask, askText } from '../../../kit/dialogs'
 import { columns, fmt, kpi, kpis, toned, row, rows, timeline } from '../../../kit/records'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -49,12 +49,9 @@ export async function vEquipDetail(id: string) {
       button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) ? 'main' : ''),
       button('🛠 报修', () => show('vDevFix', id), isStopped(device) && !toRepair ? 'main' : ''),
       toRepair ?? nothing,
-      ifMay(
-        'device.edit',
-        button('✏️ 编辑', () => show('vEquipEdit', id)),
-      ),
+      may('device.edit') && button('✏️ 编辑', () => show('vEquipEdit', id)),
     ),
-    ifMay('device.edit', lifeCycle(device)),
+    may('device.edit') && lifeCycle(device),
     health(device, repairs),
     card('设备履历', history(repairs, checks, maintenance, events)),
     card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),

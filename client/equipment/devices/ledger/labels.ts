@@ -1,7 +1,6 @@
 /** A QR label for each device. Scanning one opens the device's fault report. */
-import { html } from 'lit-html'
 import type { Device } from '../../../../api/equipment/devices/records'
-import { button, notes, dotted } from '../../../kit/page'
+import { html, button, notes, dotted } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { saveLink } from '../../../kit/files'
 import { manyCards } from '../../../kit/long-list'

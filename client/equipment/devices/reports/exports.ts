@@ -1,5 +1,5 @@
 /** The ledger and its reports as files and on paper. */
-import { html } from 'lit-html'
+import { html } from '../../../kit/page'
 import type { Cell } from '../../../../api/csv'
 import { isUsable } from '../../../../api/equipment/devices/rules'
 import { today, todayShort } from '../../../kit/dates'

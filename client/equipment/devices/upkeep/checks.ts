@@ -1,5 +1,4 @@
 /** The page of point checks and faults, and the form of a point check. */
-import { html, nothing } from 'lit-html'
 import type { PointCheck, Repair } from '../../../../api/equipment/devices/records'
 import {
   isDue,
@@ -10,7 +9,7 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { dayText, shortDay } from '../../../../api/times'
-import { button, link, links, step, ways, card, empty, note, notes } from '../../../kit/page'
+import { html, button, link, links, step, ways, card, empty, note, notes } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
@@ -75,10 +74,10 @@ export async function vDevices() {
           ['点检人', ({ by }) => by],
           ['日期', ({ at }) => shortDay(at)],
           ['项数', ({ items }) => items, 'n'],
-          ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing], 'state'],
+          ['结果', ({ result, note }) => [resultTag(result), note && small(wrapped(note))], 'state'],
           checks.rows.some(mayWithdraw) && [
             '操作',
-            (check) => (mayWithdraw(check) ? link('撤回', () => withdrawCheck(check)) : nothing),
+            (check) => mayWithdraw(check) && link('撤回', () => withdrawCheck(check)),
             'acts',
           ],
         ],
@@ -134,7 +133,7 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
       [
         '状态',
         (repair) =>
-          html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
+          html`${repairTag(repair)}${repair.assignee && small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`)}`,
       ],
       repairs.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
@@ -155,9 +154,9 @@ function nextSteps(repair: Repair) {
   const [keeps, isOwn] = [may('device.edit'), waiting && byId === myUser().id]
   if (!open || !(keeps || isOwn || isMine(repair))) return undefined
   return links(
-    keeps ? step('指派', () => show('vFixAssign', id), !!waiting) : nothing,
-    keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !waiting) : nothing,
-    keeps || isOwn ? link('撤回', () => withdrawFault(repair)) : nothing,
+    keeps && step('指派', () => show('vFixAssign', id), !!waiting),
+    (keeps || isMine(repair)) && step('修复', () => finishRepair(repair), !waiting),
+    (keeps || isOwn) && link('撤回', () => withdrawFault(repair)),
   )
 }
 

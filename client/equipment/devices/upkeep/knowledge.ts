@@ -1,16 +1,15 @@
 /** Known faults with their causes and remedies. */
-import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/records'
-import { button, card, empty } from '../../../kit/page'
+import { html, button, card, empty } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../../kit/records'
 import { addingBelow, field, form } from '../../../kit/form'
 import { asStored, isFound } from '../../../shell/words/demo-words'
 import { worded } from '../../../shell/words/industry-words'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
@@ -58,7 +57,7 @@ export async function vFaultKB() {
       </div>`,
       chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
       rows(shown, entryRow, empty('无匹配条目', all.length ? undefined : begunBy('device.edit'))),
-      ifMay('device.edit', [addingBelow('＋ 新增知识'), card('新增知识', adding)]),
+      may('device.edit') && [addingBelow('＋ 新增知识'), card('新增知识', adding)],
     )
   }
   draw()

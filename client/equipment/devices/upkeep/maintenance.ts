@@ -1,5 +1,4 @@
 /** The maintenance plans with their due dates, and the log of what was performed. */
-import { nothing } from 'lit-html'
 import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/devices/records'
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/records'
@@ -40,9 +39,9 @@ export async function vMaintPlans() {
       kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
       kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
       kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
-      log ? kpi('本月完成', log[0].maintained, '次', '保养记录') : nothing,
+      log && kpi('本月完成', log[0].maintained, '次', '保养记录'),
     ),
-    overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
+    overdue.length > 0 && callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red'),
     card(
       '保养计划',
       table(
@@ -70,7 +69,7 @@ export async function vMaintPlans() {
         },
       ),
     ),
-    log ? card('保养记录', logTable(log[1])) : nothing,
+    log && card('保养记录', logTable(log[1])),
   )
 }
 

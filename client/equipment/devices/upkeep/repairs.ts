@@ -8,7 +8,7 @@ import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/words/industry-words'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { rowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
@@ -104,10 +104,10 @@ export async function vSpares() {
         {
           none: empty(
             '暂无备件，系统不提供备件录入',
-            ifMay('wms.view', [
+            may('wms.view') && [
               note('备件可作为物料在仓库登记出入库'),
               button('出入库管理', to('vWInOut'), 'small main'),
-            ]),
+            ],
           ),
         },
       ),

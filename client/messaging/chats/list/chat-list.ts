@@ -1,8 +1,20 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
-import { button, link, callout, card, empty, fold, locked, panel, type View, toast } from '../../../kit/page'
+import {
+  html,
+  button,
+  link,
+  callout,
+  card,
+  empty,
+  fold,
+  locked,
+  panel,
+  type View,
+  toast,
+} from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { type Layer, layer, menu } from '../../../kit/dialogs'
 import { upTo99, tag, tinted, row, tapped, tiles } from '../../../kit/records'
@@ -41,10 +53,8 @@ function draw() {
   const unread = mayRead ? sum(CHATS, (chat) => chat.unread) : 0
   drawPage(
     { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
-    fault && mayRead
-      ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', fetchNews)}`, 'amber')
-      : nothing,
-    mayRead ? search(sought.query, '搜索消息 / 文件', searchFor) : nothing,
+    fault && mayRead && callout(html`${fault}，显示的是本机保存的消息 ${link('重试', fetchNews)}`, 'amber'),
+    mayRead && search(sought.query, '搜索消息 / 文件', searchFor),
     mayRead && sought.query.trim()
       ? found(sought.query.trim())
       : [
@@ -94,7 +104,7 @@ function chatList(): View {
     if (!chats.length) return nothing
     const unread = sum(chats, (chat) => chat.unread)
     return fold(
-      html`${title} ${chats.length} ${unread ? tag(`${upTo99(unread)} 条未读`, 'red') : nothing}`,
+      html`${title} ${chats.length} ${!!unread && tag(`${upTo99(unread)} 条未读`, 'red')}`,
       html`<div class="rows">${chats.map(chatRow)}</div>`,
       !folded[key],
       (isOpen) => {
@@ -110,12 +120,12 @@ const MISSED = /未接来电|对方已拒绝|无人接听|已挂断/
 function chatRow(chat: Chat) {
   const { id, name, type, members, unread, last, pinned, muted, atMe, draft } = chat
   return html`<div class="row taps chat-row" @click=${tapped(() => openChat(id))}>
-    ${avatar(chat, pinned ? html`<i class="pin">📌</i>` : nothing)}
+    ${avatar(chat, pinned && html`<i class="pin">📌</i>`)}
     <div class="main">
       <b
         ><button type="button" class="opens">${name}</button>
         <small>${type === '单聊' ? type : `${type} · ${members}人`}</small>
-        ${atMe ? tag('@我', 'red') : nothing}${unread ? tag('新消息', 'blue') : nothing}${muted ? '🔕' : nothing}</b
+        ${!!atMe && tag('@我', 'red')}${!!unread && tag('新消息', 'blue')}${muted && '🔕'}</b
       >
       <p>
         ${draft?.trim() ? html`<span class="bad">[草稿]</span> ${draft}` : MISSED.test(last) ? tinted(last, 'red') : last}
@@ -123,7 +133,7 @@ function chatRow(chat: Chat) {
     </div>
     <span class="end num">
       ${whenText(chat)}
-      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${upTo99(unread)}</i>`) : nothing}
+      ${!!unread && (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${upTo99(unread)}</i>`)}
     </span>
     <button class="icon" aria-label="${name}：更多" @click=${() => chatMenu(chat)}>⋯</button>
   </div>`
@@ -206,14 +216,14 @@ const MOST = 100
 
 function found(query: string) {
   const { chats, files, messages } = findMessages(query, elsewhere ?? [])
-  const onlyHere = elsewhere === null ? callout('网络错误，只搜索了本机保存的消息', 'amber') : nothing
+  const onlyHere = elsewhere === null && callout('网络错误，只搜索了本机保存的消息', 'amber')
   if (!chats.length && !files.length && !messages.length)
     return [
       onlyHere,
       empty(`没有找到「${query}」相关内容`, html`<p>可搜索会话名、消息内容、文件名</p>`, '🔍'),
     ]
   const part = (title: string, hits: View[], all: number) =>
-    hits.length ? card(html`${title}${tag(all)}`, html`<div class="rows">${hits}</div>`) : nothing
+    hits.length > 0 && card(html`${title}${tag(all)}`, html`<div class="rows">${hits}</div>`)
   return [
     onlyHere,
     part(

@@ -1,6 +1,5 @@
 /** "同事聊天": the colleagues, and the chats with them that go on. */
-import { html } from 'lit-html'
-import { card, locked } from '../../../kit/page'
+import { html, card, locked } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { may, whyNot } from '../../../shell/session/user'
 import { drawPage, here, show } from '../../../shell/routing/routing'

@@ -1,8 +1,7 @@
 /** The receipt of a message, and the choice of a way to remind. */
-import { html } from 'lit-html'
 import type { Reader } from '../../../../api/messaging/chat-tools'
 import { smsTest } from '../../../enterprise/operator/sms-test'
-import { actions, button, facts } from '../../../kit/page'
+import { html, actions, button, facts } from '../../../kit/page'
 import { menu, say, sheet } from '../../../kit/dialogs'
 import { logAudit } from '../../../shell/session/audit'
 import { myName, may } from '../../../shell/session/user'

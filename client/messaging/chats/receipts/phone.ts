@@ -1,8 +1,7 @@
 /** Reminding by SMS or by a call, one person after the other. Both answer how many were reached. */
-import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../../../api/contract'
 import type { Reader } from '../../../../api/messaging/chat-tools'
-import { actions, button, callout } from '../../../kit/page'
+import { html, actions, button, callout } from '../../../kit/page'
 import { layer } from '../../../kit/dialogs'
 import { pause } from '../../../kit/pause'
 

@@ -1,5 +1,4 @@
 /** Where administrators decide whether a message with listed words may go out. */
-import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
 import { RELEASE_STATES } from '../../../../api/messaging/states'
 import { button, decision, panel, empty, note, page, minuteOf } from '../../../kit/page'
@@ -29,7 +28,7 @@ function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Rele
   return row({
     key: id,
     title: `${by} → ${to}`,
-    mark: [tag(st, RELEASE_STATES[st].tone), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
+    mark: [tag(st, RELEASE_STATES[st].tone), hits.length > 0 && tag(`命中词：${hits.join('、')}`)],
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
     buttons:
       RELEASE_STATES[st].waiting &&

@@ -1,9 +1,9 @@
 /** Recording a voice message by holding the chat's text field. */
-import { html, render } from 'lit-html'
+import { render } from 'lit-html'
 import { fmtSize } from '../../../kit/file-kinds'
 import { capture, stopTracks } from '../../../kit/media'
 import { newRecogniser, transcriptOf } from '../../../kit/speech'
-import { toast } from '../../../kit/page'
+import { html, toast } from '../../../kit/page'
 import { leaving } from '../../../shell/routing/routing'
 import type { Chat } from '../chats'
 import { send } from '../delivery'

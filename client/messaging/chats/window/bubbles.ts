@@ -1,6 +1,6 @@
 /** How each kind of message looks. */
-import { html, nothing, type TemplateResult } from 'lit-html'
-import { link, type View, toast } from '../../../kit/page'
+import { nothing, type TemplateResult } from 'lit-html'
+import { html, link, type View, toast } from '../../../kit/page'
 import { tag } from '../../../kit/records'
 import { fileMeta, isPictureName } from '../../../kit/file-kinds'
 import { mapLink, safeUrl } from '../../../kit/links'
@@ -24,7 +24,7 @@ import { transcribing, voiceToText } from '../voice/transcription'
 export function bubble(chat: Chat, message: Message, before?: Message, isFound = false): TemplateResult {
   const { n, ts, time, recalled } = message
   const isNewDay = ts !== undefined && dayOf(ts) !== dayOf(before?.ts)
-  const day = isNewDay ? html`<p class="day">${dayText(ts)}</p>` : nothing
+  const day = isNewDay && html`<p class="day">${dayText(ts)}</p>`
   // The approval engine gives no name.
   const name = typeof n === 'string' ? n : '审批通知'
   const own = isOwn(message)
@@ -42,10 +42,10 @@ export function bubble(chat: Chat, message: Message, before?: Message, isFound =
       @pointerdown=${(event: PointerEvent) => hold && onLongPress(event, hold)}
       @contextmenu=${(event: Event) => hold && !isMarking() && (event.preventDefault(), hold())}
     >
-      ${selection ? tick(selection.has(message)) : nothing} ${own ? nothing : avatar({ name })}
+      ${selection && tick(selection.has(message))} ${own ? nothing : avatar({ name })}
       <div>
         ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
-        <small class="state num">${time}${own ? stateOf(chat, message) : nothing}</small>
+        <small class="state num">${time}${own && stateOf(chat, message)}</small>
       </div>
     </div>`
 }
@@ -103,7 +103,7 @@ function content(chat: Chat, message: Message): View {
     </div>`
   }
   if (file) return attachment(file, openMenu)
-  return html`${loc ? place(loc) : nothing}
+  return html`${loc && place(loc)}
     <p class="bubble" tabindex="0" @click=${openMenu}>${withMentions(t, at)}</p>`
 }
 
@@ -136,7 +136,7 @@ function place(loc: NonNullable<Message['loc']>) {
   return html`<div class="card-said">
     <b>📍 我的位置</b>
     <p class="num">经度 ${longitude.toFixed(5)} · 纬度 ${latitude.toFixed(5)}</p>
-    ${map ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
+    ${map && html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>`}
   </div>`
 }
 
@@ -178,12 +178,11 @@ function attachment(file: Attachment, openMenu: () => void) {
       <p>${tag(label, colour)} ${size}</p></span
     >
     ${
-      address || file.blob
-        ? html`<span @click=${(event: Event) => event.stopPropagation()}
-            >${preview ? link('👁 预览', preview) : nothing} ${link('⬇ 下载', () => downloadFile(file))}
-            ${preview ? link('更多', openMenu) : nothing}</span
-          >`
-        : nothing
+      (address || file.blob) &&
+      html`<span @click=${(event: Event) => event.stopPropagation()}
+        >${preview && link('👁 预览', preview)} ${link('⬇ 下载', () => downloadFile(file))}
+        ${preview && link('更多', openMenu)}</span
+      >`
     }
   </div>`
 }

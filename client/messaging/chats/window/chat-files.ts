@@ -1,8 +1,7 @@
 /** The files of a chat: their list, their previews, and saving one. */
-import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../../api/times'
 import { backendAddress } from '../../../kit/backend'
-import { button, toast } from '../../../kit/page'
+import { html, button, toast } from '../../../kit/page'
 import { ymdHM } from '../../../kit/dates'
 import { sheet } from '../../../kit/dialogs'
 import { tag, row, rows } from '../../../kit/records'
@@ -50,7 +49,7 @@ function fileRow({ file, ts }: Listed) {
     mark: tag(label, colour),
     text: ts ? `${file.size} · ${shortTime(ymdHM(new Date(ts)))}` : file.size,
     buttons: [
-      canPreview(file) ? button('👁 预览', () => previewFileOf(file), 'small') : nothing,
+      canPreview(file) && button('👁 预览', () => previewFileOf(file), 'small'),
       button('⬇ 下载', () => downloadFile(file), 'small'),
     ],
   })

@@ -2,15 +2,15 @@
  * The chat window. Its element lives as long as its chat is shown, whatever draws the view again: a draft, an
  * unfinished Chinese word and the place where the user reads stay as they are.
  */
-import { html, nothing, render } from 'lit-html'
+import { nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { button, link, backLink, empty } from '../../../kit/page'
+import { html, button, link, backLink, empty } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
 import { tiles } from '../../../kit/records'
 import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { drawScreen, here, leaving, screenNow, show } from '../../../shell/routing/routing'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
@@ -136,8 +136,7 @@ function draw() {
             </p>
           </div>
           <span class="ring-up"
-            >${callButtons(chat)}
-            ${chat.ckey ? ifMay('chat.edit', link('多选', toggleChoosing)) : nothing}</span
+            >${callButtons(chat)} ${chat.ckey && may('chat.edit') && link('多选', toggleChoosing)}</span
           >
         </header>
         ${unread(chat, list)}
@@ -163,7 +162,7 @@ function draw() {
           </div>
         </div>
         <button class="to-end" aria-label="回到最新消息" ?hidden=${atEnd} @click=${backToEnd}>↓</button>
-        ${wayOf(chat) === 'nobody' ? html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>` : nothing}
+        ${wayOf(chat) === 'nobody' && html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>`}
         ${selection ? selectionBar(chat, selection) : chat.ckey && !may('chat.edit') ? nothing : inputRow(chat)}`,
     ),
     chatWindow,
@@ -209,10 +208,7 @@ function unread(chat: Chat, list: Message[]) {
       >📨 消息已发送 · 共 ${open.total} 人，仍有 ${left} 人未读
       <small>${type === '单聊' ? '给对方发了消息' : `发送给${name}（群）`}</small></span
     >
-    ${ifMay(
-      'chat.edit',
-      button(`⏰ 提醒未读 ${left}`, () => remindUnread(chat, open), 'small'),
-    )}
+    ${may('chat.edit') && button(`⏰ 提醒未读 ${left}`, () => remindUnread(chat, open), 'small')}
   </p>`
 }
 

@@ -1,6 +1,5 @@
 /** Choosing several messages of a chat, and sending them on to another. */
-import { html } from 'lit-html'
-import { button, toast } from '../../../kit/page'
+import { html, button, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'

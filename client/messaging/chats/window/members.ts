@@ -1,7 +1,7 @@
 /** The members of a group. The company's group has everybody with an account; the demonstration's can be changed. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { GroupMember } from '../../../../api/messaging/chat-tools'
-import { actions, button, notes, dotted } from '../../../kit/page'
+import { html, actions, button, notes, dotted } from '../../../kit/page'
 import { ask, menu, say } from '../../../kit/dialogs'
 import { tag, row, rows } from '../../../kit/records'
 import { loadEmployees } from '../../../org/people/choices'
@@ -45,7 +45,7 @@ export async function vMembers(chatId: string) {
             : undefined,
       }),
     ),
-    chat.ckey ? notes('全员群包含公司里每一位有登录账号的同事，开通账号即入群，停用账号即退群') : nothing,
+    chat.ckey && notes('全员群包含公司里每一位有登录账号的同事，开通账号即入群，停用账号即退群'),
   )
 }
 

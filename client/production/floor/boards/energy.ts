@@ -1,10 +1,9 @@
 /** The energy of the closed shifts: by step, by worker, and one by one. */
-import { html } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { shortTime } from '../../../../api/times'
 import { fmt, kpi, kpis } from '../../../kit/records'
-import { stack, card, panel, empty, heading } from '../../../kit/page'
+import { html, stack, card, panel, empty, heading } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'

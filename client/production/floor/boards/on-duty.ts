@@ -1,11 +1,10 @@
 /** Who is on duty across the plant: by step, and by person. */
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
 import { crewOf, inCheckInOrder } from '../../../../api/production/floor/crews'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { timeText } from '../../../../api/times'
-import { button, card, panel, empty, note, notes } from '../../../kit/page'
+import { html, button, card, panel, empty, note, notes } from '../../../kit/page'
 import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
@@ -133,7 +132,7 @@ function personCard(jobs: ReturnType<typeof jobsByPerson>[number]) {
         ['方式', ({ mode }) => mode],
         ['上工', ({ ts }) => clockOf(timeText(ts))],
       ]),
-      jobs.length > 1 ? note(split) : nothing,
+      jobs.length > 1 && note(split),
     ],
     `设备 ${dev.slice(-4)}`,
   )

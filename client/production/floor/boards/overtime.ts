@@ -1,9 +1,8 @@
 /** Shifts that have been open for so long that their report was probably forgotten. */
-import { html } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
-import { callout, card, notes } from '../../../kit/page'
+import { html, callout, card, notes } from '../../../kit/page'
 import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'

@@ -1,8 +1,8 @@
 /** Step codes as files, and the panel at the foot of the screen that offers the last file again. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { actions, button, card, note, type View, toast } from '../../../kit/page'
+import { html, actions, button, card, note, type View, toast } from '../../../kit/page'
 import { $ } from '../../../kit/dom'
 import { type Parts, part } from '../../../kit/drawing'
 import { saveLink } from '../../../kit/files'

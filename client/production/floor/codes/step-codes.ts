@@ -1,8 +1,7 @@
 /** The QR code of one step, and those of a whole routing. */
-import { html } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
-import { notes, actionBar, button, buttons, callout, card } from '../../../kit/page'
+import { html, notes, actionBar, button, buttons, callout, card } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/requests/service'

@@ -1,6 +1,5 @@
 /** The scanner: lies over the page, reads a code by the camera or from a photo, and opens what it stands for. */
-import { html } from 'lit-html'
-import { button } from '../../../kit/page'
+import { html, button } from '../../../kit/page'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { chooseFiles } from '../../../kit/files'

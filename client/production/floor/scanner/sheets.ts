@@ -1,6 +1,5 @@
 /** What the scanner asks and answers after it has read a code. */
-import { html, nothing } from 'lit-html'
-import { facts, actions, button, note, type View, toast } from '../../../kit/page'
+import { html, facts, actions, button, note, type View, toast } from '../../../kit/page'
 import { type Layer, layer } from '../../../kit/dialogs'
 import './scan.css'
 
@@ -21,7 +20,7 @@ export function openSheet({ icon = '📷', title, sub, rows = [], buttons }: Con
       html`<div class="box-body scan-sheet">
         <span class="scan-icon">${icon}</span>
         <h2>${title}</h2>
-        ${sub ? note(sub) : nothing} ${rows.length ? facts(...rows) : nothing}
+        ${!!sub && note(sub)} ${rows.length > 0 && facts(...rows)}
         ${actions(buttons.map(({ text, act, main }) => button(text, act, main ? 'main' : '')))}
       </div>`,
     { id: 'scanConfirm', as: 'box', firm: true },

@@ -1,5 +1,5 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import {
   type EnergyRow,
@@ -9,7 +9,7 @@ import {
 } from '../../../../api/production/floor/energy'
 import type { EndedShift, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
-import { stack, button, callout, card, note } from '../../../kit/page'
+import { html, stack, button, callout, card, note } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -121,19 +121,16 @@ function drawReport(
             card('① 产品产出', html`<div class="form side-by-side">${output.fields()}</div>`),
             card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
           ],
-      energy
-        ? card(
-            `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
-            stack(
-              energyTable(energy.rows),
-              html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
-              html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
-              energyHours < hours
-                ? html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`
-                : nothing,
-            ),
-          )
-        : nothing,
+      energy &&
+        card(
+          `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
+          stack(
+            energyTable(energy.rows),
+            html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
+            html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
+            energyHours < hours && html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`,
+          ),
+        ),
       button('提交下工上报', submitReport, 'main'),
     )
   }
@@ -150,20 +147,17 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
     outQty === undefined
       ? '纯消耗工序，无产出'
       : ['产出 ', html`<b>${fmt(outQty) + stepUnit(routing, step)}</b>`, bad ? `（不良 ${bad}）` : ''],
-    ended.unpaid
-      ? [
-          '\n',
-          toned(
-            `其中 ${fmt(ended.unpaid)}${stepUnit(routing, step)} 还没有报工，不计工资，请另行报工`,
-            'amber',
-          ),
-        ]
-      : nothing,
+    !!ended.unpaid && [
+      '\n',
+      toned(`其中 ${fmt(ended.unpaid)}${stepUnit(routing, step)} 还没有报工，不计工资，请另行报工`, 'amber'),
+    ],
     '\n物料消耗：',
     consume.length ? consume.map((line) => `\n· ${listed([line])}`) : '无',
-    energy
-      ? [`\n能耗：${listed(energy.rows)} 合计 `, html`<b>¥${energy.cost}</b>`, `（在岗 ${energy.hours} h）`]
-      : nothing,
+    energy && [
+      `\n能耗：${listed(energy.rows)} 合计 `,
+      html`<b>¥${energy.cost}</b>`,
+      `（在岗 ${energy.hours} h）`,
+    ],
     ended.in ? nothing : ['\n', toned('没有未下工的记录，以上内容未记入台账', 'amber')],
   ]
 }

@@ -1,8 +1,7 @@
 /** A worker asks the store for a step's materials. */
-import { html } from 'lit-html'
 import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
-import { callout, card } from '../../../kit/page'
+import { html, callout, card } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { ready, saved } from '../../../shell/requests/service'

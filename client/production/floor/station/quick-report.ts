@@ -1,5 +1,4 @@
 /** The quick report on a step's page: a quantity and hours, with the materials that they have used up. */
-import { html, nothing } from 'lit-html'
 import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { neededOf } from '../../../../api/production/floor/needs'
@@ -9,7 +8,7 @@ import type { StepOrder } from '../../../../api/production/floor/step-dispatches
 import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
-import { stack, button, callout, card, sideBySide, toast } from '../../../kit/page'
+import { html, stack, button, callout, card, sideBySide, toast } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, toned } from '../../../kit/records'
@@ -65,7 +64,7 @@ export function quickReport(loaded: Loaded, page: Page) {
         '',
         sideBySide(work.fields('qty', 'hours')),
         work.fields('worker'),
-        loaded.orders.length ? work.fields('wo') : nothing,
+        loaded.orders.length > 0 && work.fields('wo'),
         summary(step, work),
       ),
       card(
@@ -206,15 +205,13 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
       html`<b>¥${fmt(log.wage)}</b>`,
     ],
     `\n报工人 ${log.by}`,
-    dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
+    dispatch && `\n已计入派工单 ${dispatch}`,
     apartNote(log),
-    taken.length ? ['\n', html`<b>已领料：</b>`] : nothing,
+    taken.length > 0 && ['\n', html`<b>已领料：</b>`],
     taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${whOf(pick.wh).name}）`),
-    short.length ? ['\n', toned('库存不足，未扣足：', 'red')] : nothing,
+    short.length > 0 && ['\n', toned('库存不足，未扣足：', 'red')],
     short.map(({ name, qty, asked, unit }) => `\n· ${name} 缺 ${quantity({ qty: asked - qty, unit })}`),
     // What an earlier step has made lies there only once a supervisor has entered it.
-    short.some(({ wh }) => wh === LINE_STORE)
-      ? '\n上道工序的半成品，由主管在「线边仓作业」录入产出后入库'
-      : nothing,
+    short.some(({ wh }) => wh === LINE_STORE) && '\n上道工序的半成品，由主管在「线边仓作业」录入产出后入库',
   ]
 }

@@ -1,11 +1,23 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
-import { spread, actions, button, callout, card, note, notes, stack, toast, dotted } from '../../../kit/page'
+import {
+  html,
+  spread,
+  actions,
+  button,
+  callout,
+  card,
+  note,
+  notes,
+  stack,
+  toast,
+  dotted,
+} from '../../../kit/page'
 import { fmt, row, rows, toned } from '../../../kit/records'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { loadLists, newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
@@ -74,21 +86,19 @@ function drawStep(
       callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
       dutyPanel(
         station,
-        ifMay('mes.edit', [
+        may('mes.edit') && [
           button('▶ 上工打卡', startWork, isOnDuty ? '' : 'main'),
           button('■ 下班打卡', endWork),
-        ]),
+        ],
       ),
-      ifMay(
-        'mes.edit',
+      may('mes.edit') &&
         actions(
           button('📦 扫码领料', () => show('vStepPick', code)),
           button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
         ),
-      ),
       button('📋 工序作业台账（在岗 / 上工 / 领料）', to('vShiftLedger')),
       dispatches(station, dispatched),
-      ifMay('mes.edit', report.view(isOnDuty)),
+      may('mes.edit') && report.view(isOnDuty),
       notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
     )
   }
@@ -105,10 +115,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
   const lines = duties.map(({ name, ts, mode, worker }) =>
     spread(
       html`· ${name} ${clockOf(timeText(ts))} 上工 ${partTimeTag(mode)}`,
-      ifMay(
-        'mes.edit',
-        button('下班', () => show('vStepEndReport', code, worker), 'small'),
-      ),
+      may('mes.edit') && button('下班', () => show('vStepEndReport', code, worker), 'small'),
     ),
   )
   const state = `在岗状态 ${taken}/${limit}${partTime ? ` · 兼管 ${partTime} 人` : ''}${isFull ? ' · 已满员' : ''}`
@@ -117,7 +124,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
     stack(
       lines.length ? lines : note('· 当前无人上工'),
       actions(buttons),
-      isFull ? note(`本工序只需 ${limit} 人，需等上面的人下班后才能接班`) : nothing,
+      isFull && note(`本工序只需 ${limit} 人，需等上面的人下班后才能接班`),
     ),
   )
 }

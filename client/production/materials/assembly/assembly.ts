@@ -1,5 +1,5 @@
 /** Turning semi-finished goods into finished ones: by a routing on the assembly line, or one into one. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../../api/production/materials/assembly/routings'
 import {
@@ -18,7 +18,7 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { button, callout, notes } from '../../../kit/page'
+import { html, button, callout, notes } from '../../../kit/page'
 import { fmt, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
@@ -121,7 +121,7 @@ function needsOf(good: FinishedGood | undefined, qty: number) {
       '② 辅料/耗材 ← 原料仓（WH-01）领',
       needs.filter((each) => !isSemi(each)),
     )}
-    ${routing ? routingPanels(routing, good) : nothing} ${verdict()}`
+    ${routing && routingPanels(routing, good)} ${verdict()}`
 }
 
 function needsTable(title: string, needs: PartNeed[]) {
@@ -235,8 +235,8 @@ function hint({ semi, used, made }: { semi?: string; used?: number; made?: numbe
   const left = round(row.qty - (used ?? 0), 6)
   const lines = stacked(
     `${row.name} 现有 ${amount(row)}${used ? ` ｜ 消耗后剩余 ${fmt(left)} ${row.unit}` : ''}`,
-    made ? `产出成品 ${fmt(made)} → 入库成品仓` : nothing,
-    left < 0 ? '⚠ 消耗数量超过半成品库存' : nothing,
+    !!made && `产出成品 ${fmt(made)} → 入库成品仓`,
+    left < 0 && '⚠ 消耗数量超过半成品库存',
   )
   return callout(lines, left < 0 ? 'red' : 'blue')
 }

@@ -1,5 +1,5 @@
 /** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
 import type { Stored } from '../../../../api/records'
 import type { NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
@@ -9,12 +9,23 @@ import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
 import { together } from '../../../../api/warehouse/units'
 import { figuresText } from '../../../kit/amounts'
-import { actions, adding, button, ways, callout, card, heading, notes, type View } from '../../../kit/page'
+import {
+  html,
+  actions,
+  adding,
+  button,
+  ways,
+  callout,
+  card,
+  heading,
+  notes,
+  type View,
+} from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { myName, ifMay, may } from '../../../shell/session/user'
+import { myName, may } from '../../../shell/session/user'
 import { worded } from '../../../shell/words/industry-words'
 import { newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
@@ -54,7 +65,7 @@ export async function vLineWork() {
       title: '🏭 线边仓作业',
       sub: '半成品产出录入 · 成品组装入库',
     },
-    ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
+    may('mes.edit') && adding('📝 录入半成品产出', to('vSemiIn')),
     heading(`线边仓半成品 · ${semis.length} 种在库`),
     kpisInLine(
       kpi('半成品总量', figuresText(together(semis))),
@@ -62,13 +73,14 @@ export async function vLineWork() {
       kpi('已组装入库', figuresText(assembled)),
     ),
     ways(
-      ifMay('mes.edit', [button('🔧 成品组装线', to('vAsmLine')), button('🔧 成品组装入库', to('vAsmNew'))]),
+      may('mes.edit') && [button('🔧 成品组装线', to('vAsmLine')), button('🔧 成品组装入库', to('vAsmNew'))],
       button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
       button('📋 组装报工', to('vAsmReport')),
       button('⚙️ 组装工艺', to('vAsmSetup')),
-      may('prices') || isDemoCompany()
-        ? [button('💰 成品成本卡', to('vFgCost')), button('🧮 半成品成本结转', to('vSemiCost'))]
-        : nothing,
+      (may('prices') || isDemoCompany()) && [
+        button('💰 成品成本卡', to('vFgCost')),
+        button('🧮 半成品成本结转', to('vSemiCost')),
+      ],
     ),
     card(
       '半成品在库',
@@ -106,12 +118,10 @@ function outputTable(outputs: SemiOutput[]) {
 type Entered = Parameters<typeof mayTakeBack>[0] & { no: string }
 
 const undoOutput = ({ no, ...entered }: Entered) =>
-  mayTakeBack(entered)
-    ? takeBack(() => apiPost('/lineside/output/undo', { no }), `半成品产出 ${no}`)
-    : nothing
+  mayTakeBack(entered) && takeBack(() => apiPost('/lineside/output/undo', { no }), `半成品产出 ${no}`)
 
 const undoAssembly = ({ id, no, ...entered }: Entered & { id: number }) =>
-  mayTakeBack(entered) ? takeBack(() => apiPost('/asm/undo', { id }), `成品组装 ${no}`) : nothing
+  mayTakeBack(entered) && takeBack(() => apiPost('/asm/undo', { id }), `成品组装 ${no}`)
 
 function assemblyTable(assemblies: Stored<'assemblies'>[]) {
   return table(
@@ -121,11 +131,7 @@ function assemblyTable(assemblies: Stored<'assemblies'>[]) {
       ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name), 'name'],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
       ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone), 'state'],
-      may('mes.edit') && [
-        '操作',
-        (each) => (ASSEMBLY_STATES[each.st].made ? undoAssembly(each) : nothing),
-        'acts',
-      ],
+      may('mes.edit') && ['操作', (each) => ASSEMBLY_STATES[each.st].made && undoAssembly(each), 'acts'],
     ],
     { none: '暂无组装' },
   )
@@ -196,12 +202,13 @@ export async function vSemiIn() {
   const chosen = () => steps[source.draft.step ?? 0]
   const stepHint = () => {
     const step = chosen()?.step
-    return step
-      ? callout([
-          html`本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b>`,
-          ` · 标准 ${fmt(step.outQty)} ${step.outUnit} · 良率 ${step.yield}%`,
-        ])
-      : nothing
+    return (
+      step &&
+      callout([
+        html`本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b>`,
+        ` · 标准 ${fmt(step.outQty)} ${step.outUnit} · 良率 ${step.yield}%`,
+      ])
+    )
   }
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
     saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo, seen: seenOf(newest, 'newest') }),
@@ -285,6 +292,6 @@ export async function vSemiLedger() {
       ),
       ledgerReach.more('查看更早的流水', ledger.count > ledger.newest.length),
     ),
-    ifMay('mes.edit', [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))]),
+    may('mes.edit') && [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))],
   )
 }

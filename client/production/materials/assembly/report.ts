@@ -1,5 +1,5 @@
 /** Reports of assembly work, with their wages beside the crew's quota. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type {
   FinishedGood,
@@ -10,11 +10,11 @@ import { assemblyWage } from '../../../../api/production/materials/assembly/rule
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes } from '../../../kit/page'
+import { html, callout, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/words/hints'
 import { made } from '../../../shell/words/industry-words'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -54,15 +54,13 @@ export async function vAsmReport() {
       kpi('工资合计', yuan(wage), '', '累计'),
       kpi('单件工资', others ? '—' : money(one ? wage / one.qty : 0, 3), '', others ? '有多种单位' : '平均'),
     ),
-    ifMay(
-      'mes.edit',
+    may('mes.edit') &&
       card(
         '新报工',
         report.view('提交组装报工', (typed) => save({ ...whole(typed), seen: seenOf(last, 'newest') }), {
           live: (typed) => expected(whole(typed), goods),
         }),
       ),
-    ),
     card(
       `报工记录（${count}）`,
       table(
@@ -77,9 +75,7 @@ export async function vAsmReport() {
           may('mes.edit') && [
             '操作',
             ({ no, ...report }) =>
-              mayTakeBack(report)
-                ? takeBack(() => apiPost('/asm/report/undo', { no }), `组装报工 ${no}`)
-                : nothing,
+              mayTakeBack(report) && takeBack(() => apiPost('/asm/report/undo', { no }), `组装报工 ${no}`),
             'acts',
           ],
         ],
@@ -114,7 +110,7 @@ function expected(report: ReportFields, goods: FinishedGood[]) {
       `· 标准产能 ${hourly(routing, goods)} ｜ 定员 ${crew} 人`,
       `· 标准工时 ${fixed(stdHours, 2)} h${hours ? `（实际 ${hours} h，效率 ${fixed(efficiency, 0)}%）` : ''}`,
       `· 本次工资 ${money(wage)}（${mode}）`,
-      html`· 定额人工 ${money(quota)} ${hours ? against : nothing}`,
+      html`· 定额人工 ${money(quota)} ${!!hours && against}`,
       `· 单件工资 ${qty ? money(wage / qty, 4) : '—'}`,
     ),
   )

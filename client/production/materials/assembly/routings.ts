@@ -1,5 +1,4 @@
 /** The assembly routings, and their editor. */
-import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Stored } from '../../../../api/records'
 import type {
@@ -16,6 +15,7 @@ import {
   readParts,
 } from '../../../../api/production/materials/assembly/rules'
 import {
+  html,
   actionBar,
   adding,
   button,
@@ -30,7 +30,7 @@ import { fmt, tag, tags, toned, row, rows } from '../../../kit/records'
 import { Editor } from '../../../kit/edits'
 import { field, form, section } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
@@ -56,10 +56,7 @@ export async function vAsmSetup() {
             (routing) => routingRow(routing, goods),
             empty('暂无组装工艺', begunBy('mes.edit')),
           ),
-          ifMay(
-            'mes.edit',
-            adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),
-          ),
+          may('mes.edit') && adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),
         ]
       : noRegister(),
   )

@@ -1,10 +1,9 @@
 /** Which raw materials the cost of the recipes goes into. */
-import { html } from 'lit-html'
 import { inLargeUnit, round } from '../../../../api/money'
 import { costAdvice, costStructure } from '../../../../api/production/materials/recipes/rules'
 import { type Colour, hue, hueStyle } from '../../../kit/colours'
 import { kpi, kpis, progress, row, rows, toned } from '../../../kit/records'
-import { card, notes } from '../../../kit/page'
+import { html, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'

@@ -1,15 +1,14 @@
 /** The recipes with their costs, and the pick of all that a work order's recipe needs. */
-import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
-import { button, callout, card, link, panel, empty, notes } from '../../../kit/page'
+import { html, button, callout, card, link, panel, empty, notes } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
@@ -130,10 +129,7 @@ export async function vPickBOM(no: string) {
   const gaps = shortages(needs)
   const left = needs.filter(({ need }) => need).length
   const there = needs.filter(({ need, stock }) => need && stock)
-  const byHand = ifMay(
-    'mes.edit',
-    button('改为手工单项领料', () => show('vPickNew', no)),
-  )
+  const byHand = may('mes.edit') && button('改为手工单项领料', () => show('vPickNew', no))
   drawPage(
     { ...head, sub: html`${no} · ${order.prod}` },
     callout(
@@ -163,19 +159,13 @@ export async function vPickBOM(no: string) {
     gaps
       ? [
           callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'),
-          there.length
-            ? ifMay(
-                'mes.edit',
-                button(`先领现有的（${there.length} 项）`, () => pickAll(no, there, true), 'main'),
-              )
-            : nothing,
+          there.length > 0 &&
+            may('mes.edit') &&
+            button(`先领现有的（${there.length} 项）`, () => pickAll(no, there, true), 'main'),
           byHand,
         ]
       : left
-        ? ifMay(
-            'mes.edit',
-            button(`一键领料（${left} 项）`, () => pickAll(no, needs), 'main'),
-          )
+        ? may('mes.edit') && button(`一键领料（${left} 项）`, () => pickAll(no, needs), 'main')
         : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
     notes(
       '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
@@ -188,7 +178,7 @@ export async function vPickBOM(no: string) {
 }
 
 const shortCell = ({ short }: PickNeed, replace: () => void) =>
-  html`${lacking(short)} ${ifMay('mes.edit', link('领替代料', replace))}`
+  html`${lacking(short)} ${may('mes.edit') && link('领替代料', replace)}`
 
 async function pickAll(no: string, needs: readonly PickNeed[], part?: true) {
   const open = needs.filter(({ need }) => need)

@@ -1,13 +1,12 @@
 /** The rolled-up costs of semi-finished goods, and the cost card of a finished one. */
-import { html, nothing } from 'lit-html'
 import { percent, round } from '../../../../api/money'
 import { LABOUR_RATE } from '../../../../api/production/materials/assembly/rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/production/materials/recipes/costs'
-import { actionBar, button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { html, actionBar, button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { fmt, kpi, kpis, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, to } from '../../../shell/routing/routing'
@@ -39,7 +38,7 @@ export async function vSemiCost() {
     goods.length
       ? [
           html`<div class="two">${goods.map(semiCard)}</div>`,
-          ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
+          may('mes.edit') && actionBar(button('采用自动推算值（更新手工价）', adopt, 'main')),
         ]
       : panel(
           empty(
@@ -115,7 +114,7 @@ function costCard(cost: CostCard, price: number) {
       kpi('人工成本', money(laborUnit, 4), '', '按产能'),
       kpi('能耗成本', money(energyUnit, 4), '', '按产能'),
     ),
-    price > 0 ? margin(price, total) : nothing,
+    price > 0 && margin(price, total),
     card('① 半成品成本（工序结转）', partsTable('半成品', semi, semiCost)),
     card('② 辅料成本（采购价）', partsTable('辅料', aux, auxCost)),
     card(

@@ -1,15 +1,14 @@
 /** One step with its state and downtime, and the downtime of all lines. */
-import { html, nothing } from 'lit-html'
 import { percent, round, sum } from '../../../../api/money'
 import { PLANNING } from '../../../../api/production/duties'
 import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production/materials/running/rules'
 import type { Stored } from '../../../../api/records'
-import { actions, button, card, panel, empty, facts, notes } from '../../../kit/page'
+import { html, actions, button, card, panel, empty, facts, notes } from '../../../kit/page'
 import { nowHM } from '../../../kit/dates'
 import { fmt, kpi, kpis, kpisInLine, progress, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { type Column, table } from '../../../kit/table'
-import { myUser, ifMay, may } from '../../../shell/session/user'
+import { myUser, may } from '../../../shell/session/user'
 import { asStored } from '../../../shell/words/demo-words'
 import { inTrade } from '../../../shell/words/industry-words'
 import { loadLists, windowOf } from '../../../shell/requests/mirrors'
@@ -33,12 +32,11 @@ const columns = (): (Column<Stored<'downtime'>> | false)[] => [
   may('mes.edit') && [
     '操作',
     (stop) =>
-      may(PLANNING) || stop.filedBy === myUser().id
-        ? takeBack(
-            () => apiPost('/mat/downtime/undo', { id: stop.id }),
-            ` ${stop.reason} ${stop.min} 分钟的停机记录`,
-          )
-        : nothing,
+      (may(PLANNING) || stop.filedBy === myUser().id) &&
+      takeBack(
+        () => apiPost('/mat/downtime/undo', { id: stop.id }),
+        ` ${stop.reason} ${stop.min} 分钟的停机记录`,
+      ),
     'acts',
   ],
 ]
@@ -89,7 +87,7 @@ export async function vStepAction(lineId: string, id: number) {
         kpi('停机次数', records.length, '次'),
         kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
       ),
-      ifMay('mes.edit', [
+      may('mes.edit') && [
         card(
           '状态切换',
           actions(
@@ -99,8 +97,8 @@ export async function vStepAction(lineId: string, id: number) {
           ),
         ),
         card('登记停机', stop.view('保存停机记录', save)),
-      ]),
-      records.length ? card(`停机记录（${records.length}）`, table(records, columns())) : nothing,
+      ],
+      records.length > 0 && card(`停机记录（${records.length}）`, table(records, columns())),
     )
   draw()
 }
@@ -125,7 +123,7 @@ export async function vDowntime() {
       kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
       kpi('主要原因是', reasons[0]?.reason ?? '—', '', reasons[0] && `占 ${percent(reasons[0].min, min)}%`),
     ),
-    count ? card('停机原因分布', rows(reasons, share)) : nothing,
+    !!count && card('停机原因分布', rows(reasons, share)),
     card(
       `记录明细（${count}）`,
       table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...columns()], {

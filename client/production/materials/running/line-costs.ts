@@ -1,5 +1,4 @@
 /** What a line costs to run: electricity and labour of a shift, and the material of every step. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, round, sum, yuan } from '../../../../api/money'
 import { usageCosts } from '../../../../api/production/materials/usage/demand'
@@ -16,7 +15,7 @@ import { stepEnergy } from '../../../../api/production/energy'
 import { actions, button, callout, card, empty } from '../../../kit/page'
 import { fmt, kpi, kpis } from '../../../kit/records'
 import { table } from '../../../kit/table'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
@@ -39,10 +38,7 @@ export async function vLineTotal(lineId?: string) {
       hoursField(),
       ...shiftCosts(line, shiftHours(), reported),
       actions(
-        ifMay(
-          'prices',
-          button('💰 原料成本', () => show('vMatCost', line.id)),
-        ),
+        may('prices') && button('💰 原料成本', () => show('vMatCost', line.id)),
         button('⏱️ 用料重量', () => show('vMatTime', line.id)),
       ),
     )
@@ -108,7 +104,7 @@ function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: num
         { total: ['合计', '', '', money(powerCost + laborCost)] },
       ),
     ),
-    reports ? callout(wages, 'amber') : nothing,
+    !!reports && callout(wages, 'amber'),
     callout(perPiece, 'green'),
   ]
 }
@@ -142,7 +138,7 @@ export async function vMatCost(lineId?: string) {
   const conclusion = headed(
     '核算结论',
     `· 每小时原料成本 ${money(materialH, 0)}`,
-    kinds ? `· 每小时能耗成本 ${money(energyH, 0)}（${kinds}）` : nothing,
+    kinds && `· 每小时能耗成本 ${money(energyH, 0)}（${kinds}）`,
     `· 每小时总成本 ${money(materialH + energyH, 0)}`,
     `· 每万件原料成本 ${money(per10k, 0)}`,
     `· 若按 16 小时两班满产：日产 ${fmt(speed * DAY_HOURS)} ${unit}，原料成本约 ${money(materialH * DAY_HOURS, 0)}` +
@@ -158,9 +154,9 @@ export async function vMatCost(lineId?: string) {
       kpi('瓶颈速度', fmt(speed), `${unit}/时`, '决定产出节奏'),
     ),
     card('消耗速度与成本明细', usageTable(uses, fed.line)),
-    energies.length ? card('能耗成本', energyTable(energies, energyH)) : nothing,
-    uses.length ? card('按类型汇总（万件成本）', kindTable(uses, per10k)) : nothing,
-    uses.length ? callout(conclusion, 'green') : nothing,
+    energies.length > 0 && card('能耗成本', energyTable(energies, energyH)),
+    uses.length > 0 && card('按类型汇总（万件成本）', kindTable(uses, per10k)),
+    uses.length > 0 && callout(conclusion, 'green'),
     actions(
       button('📊 库存可撑时长', () => show('vMatRate', id)),
       button('⚠️ 缺料预警', to('vMatAlert')),

@@ -1,17 +1,17 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
 import { amountsText } from '../../../kit/amounts'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { button, buttons, card, empty, notes, dotted, spread } from '../../../kit/page'
+import { html, button, buttons, card, empty, notes, dotted, spread } from '../../../kit/page'
 import { barRow, fmt, progress, rateText, tag, tags, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -58,15 +58,12 @@ export async function vLineMap(lineId?: string) {
     card(
       '操作',
       buttons(
-        ifMay('mes.edit', [
+        may('mes.edit') && [
           button('▶ 全部开机', () => lineToggle(line, '运行'), stations.length ? 'main' : ''),
           button('⏸ 全部待机', () => lineToggle(line, '待机')),
-        ]),
+        ],
         button('📊 小时消耗测算', () => show('vMatRate', id)),
-        ifMay(
-          'prices',
-          button('💰 消耗核算', () => show('vMatCost', id)),
-        ),
+        may('prices') && button('💰 消耗核算', () => show('vMatCost', id)),
         button('⏱️ 用料重量', () => show('vMatTime', id)),
         button('🔌 能耗与人工', () => show('vLineTotal', id)),
       ),
@@ -102,7 +99,7 @@ function summary(line: Line, stations: Station[]) {
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
         tag(`产能 ${amountsText([lineCapacity(line)])}/8h`, 'blue'),
       ),
-      cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
+      !!cur?.qty && barRow('本单进度', done!, 100, 'blue', `${done}%`),
     ),
     html`开机率
     ${toned(rateText(onRate, stations.length), onRate >= 80 ? 'green' : onRate >= 50 ? 'amber' : 'red')}`,
@@ -123,9 +120,9 @@ function stationCard(lineId: string, station: Station) {
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>
     ${isDemoCompany() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
-    ${uses.length ? html`<small class="under">耗料/时：</small>` : nothing}
+    ${uses.length > 0 && html`<small class="under">耗料/时：</small>`}
     ${uses.map((use) => html`<span>${kindTag(use.kind)} ${use.name} ${fmt(use.perH)}${use.unit}</span>`)}
-    ${energy ? html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>` : nothing}
+    ${energy && html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>`}
     <span>${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span>
     <small class="under">${{ 运行: '设备运转中', 异常: '停机待修', 待机: '未开机' }[st]}</small>
   </button>`
@@ -138,7 +135,7 @@ function instructions(line: Line, stations: Station[]) {
         ({ kind, name, perH, unit }) => html`${kindTag(kind)} ${name} ${fmt(perH)} ${unit}`,
       ),
       station.uses.length ? nothing : '—',
-      energyText(station) ? `⚡${energyText(station)}` : nothing,
+      energyText(station) && `⚡${energyText(station)}`,
     )
   return table(
     stations,

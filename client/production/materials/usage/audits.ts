@@ -1,5 +1,4 @@
 /** Checks of what was really weighed at a step against its standard. */
-import { html, nothing } from 'lit-html'
 import { auditDifference, TOLERANCE } from '../../../../api/production/materials/usage/demand'
 import { SHIFT_HOURS, stepLabel } from '../../../../api/production/materials/running/rules'
 import type { UsageAudit, Weighed } from '../../../../api/production/materials/usage/usage'
@@ -8,11 +7,11 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { addingBelow, field, form } from '../../../kit/form'
-import { callout, card } from '../../../kit/page'
+import { html, callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/words/hints'
 import { worded } from '../../../shell/words/industry-words'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, saved } from '../../../shell/requests/service'
@@ -66,8 +65,8 @@ export async function vMatAudit() {
       kpi('重量差异', plus(all.kg), 'kg', '实称−标准'),
     ),
     card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
-    all.over ? callout(overUse, 'red') : nothing,
-    ifMay('mes.edit', [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))]),
+    !!all.over && callout(overUse, 'red'),
+    may('mes.edit') && [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))],
   )
 }
 

@@ -1,14 +1,13 @@
 /** Batches of raw material by their remaining shelf life, and their disposal. */
-import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Disposal, Lot } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
-import { actions, button, step, callout, card, panel, empty, facts, notes } from '../../../kit/page'
+import { html, actions, button, step, callout, card, panel, empty, facts, notes } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
@@ -52,9 +51,8 @@ export async function vLotExpiry() {
       ),
     ),
     actions(button('📦 批次库存', to('vInvBatch'))),
-    near + expired
-      ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
-      : nothing,
+    !!(near + expired) &&
+      callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red'),
     card(
       '批次明细',
       table(
@@ -72,10 +70,7 @@ export async function vLotExpiry() {
             '操作',
             ({ id, st, qty }) =>
               qty && LOT_STATES[st].unusual
-                ? ifMay(
-                    'wms.edit',
-                    step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
-                  )
+                ? may('wms.edit') && step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting)
                 : '',
           ],
         ],
@@ -112,12 +107,11 @@ export async function vLotDeal(id: string) {
     ),
     disposal.panel('确认处置', (values) => dispose(lot, values), {
       live: ({ way }) =>
-        way === '退货'
-          ? callout(
-              '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
-              'amber',
-            )
-          : nothing,
+        way === '退货' &&
+        callout(
+          '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
+          'amber',
+        ),
     }),
   )
 }

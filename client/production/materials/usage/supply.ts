@@ -1,5 +1,5 @@
 /** Whether the lines have enough: picks into the line-side store, shortages of the running jobs, and hours of cover. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import {
   cover,
   hourlyTotals,
@@ -15,11 +15,11 @@ import type { FedLine } from '../../../../api/production/materials/running/lines
 import type { ConsumablePick } from '../../../../api/production/materials/usage/consumables'
 import { bottleneckOf } from '../../../../api/production/structure/line-rules'
 import { shortTime } from '../../../../api/times'
-import { button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { html, button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { table } from '../../../kit/table'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { countOf, windowOf } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
@@ -74,11 +74,11 @@ export async function vMatPick() {
     ),
     card('线边仓耗材库存', pickTable(rows, lines)),
     short.length
-      ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
+      ? [callout(advice, 'amber'), may('mes.edit') && button('📥 一键补领全部', pickAll, 'main')]
       : rows.length
         ? callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green')
         : nothing,
-    count ? card('领用记录', pickLog(picks.rows)) : nothing,
+    !!count && card('领用记录', pickLog(picks.rows)),
     notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
   )
 }
@@ -103,8 +103,7 @@ function pickTable(rows: PickRow[], lines: readonly FedLine[]) {
       ['可撑', ({ hours }) => hoursLeft(hours), 'n'],
       may('mes.edit') && [
         '操作',
-        (row) =>
-          row.suggest ? button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small') : nothing,
+        (row) => !!row.suggest && button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small'),
       ],
     ],
     { none: nothingUsed(lines, '当前无在产工序耗材') },
@@ -189,14 +188,14 @@ function advise(short: Demand['merged']) {
   )
   const advice = headed(
     '补料建议',
-    toBuy.length ? html`<b>原料（需采购）</b>` : nothing,
+    toBuy.length > 0 && html`<b>原料（需采购）</b>`,
     ...toBuy.map(({ name, gap, unit }) => `· ${name} 补 ${fmt(gap)} ${unit}`),
-    toMake.length ? html`<b>半成品（需上道工序补产）</b>` : nothing,
+    toMake.length > 0 && html`<b>半成品（需上道工序补产）</b>`,
     ...toMake.map(({ name, gap, unit }) => `· ${name} 缺 ${fmt(gap)} ${unit}（排前道工序）`),
   )
   return [
     callout(advice, 'red'),
-    toBuy.length ? ifMay('mes.edit', button('📝 生成原料采购申请', requestPurchase, 'main')) : nothing,
+    toBuy.length > 0 && may('mes.edit') && button('📝 生成原料采购申请', requestPurchase, 'main'),
   ]
 }
 
@@ -247,7 +246,7 @@ export async function vMatRate(lineId?: string) {
         },
       ),
     ),
-    rows.length ? callout(summary, tight.length ? 'amber' : 'green') : nothing,
+    rows.length > 0 && callout(summary, tight.length ? 'amber' : 'green'),
     button('‹ 返回模拟图', () => show('vLineMap', id)),
   )
 }

@@ -1,17 +1,16 @@
 /** What a shift uses by weight, and what a unit of each material weighs. */
-import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import { toldApart } from '../../../../api/namesakes'
 import { shiftUsage } from '../../../../api/production/materials/usage/demand'
 import type { FedLine } from '../../../../api/production/materials/running/lines'
 import type { Weighed } from '../../../../api/production/materials/usage/usage'
-import { actions, button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { html, actions, button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/words/industry-words'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
@@ -40,12 +39,9 @@ export async function vMatTime(lineId?: string) {
       ...weighedShift(fed, shiftHours()),
       actions(
         button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
-        ifMay(
-          'prices',
-          button('💰 成本核算', () => show('vMatCost', id)),
-        ),
+        may('prices') && button('💰 成本核算', () => show('vMatCost', id)),
       ),
-      ifMay('mes.edit', button('⚖️ 维护物料重量规格', to('vMatSpecEdit'))),
+      may('mes.edit') && button('⚖️ 维护物料重量规格', to('vMatSpecEdit')),
     )
   draw()
 }
@@ -89,13 +85,12 @@ function weighedShift(fed: FedLine, hours: number) {
         { none: empty('该产线无耗材配置', wayToInputs(fed.line)) },
       ),
     ),
-    rows.length ? callout(summary, 'green') : nothing,
-    rows.length
-      ? notes(
-          '重量规格在物料档案维护，可在下方补充未设规格的物料',
-          '结余 = 线边仓现有 − 本班用量，负数表示需补领',
-        )
-      : nothing,
+    rows.length > 0 && callout(summary, 'green'),
+    rows.length > 0 &&
+      notes(
+        '重量规格在物料档案维护，可在下方补充未设规格的物料',
+        '结余 = 线边仓现有 − 本班用量，负数表示需补领',
+      ),
   ]
 }
 

@@ -1,7 +1,6 @@
 /** A week's electricity, water and gas, with its alerts. Only the demonstration company has such a week. */
-import { html } from 'lit-html'
 import { round } from '../../../../api/money'
-import { button, callout, card, panel, empty, notes, stack } from '../../../kit/page'
+import { html, button, callout, card, panel, empty, notes, stack } from '../../../kit/page'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'

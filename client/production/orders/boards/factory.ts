@@ -1,5 +1,4 @@
 /** The factory's board, as a page and for a screen on the wall. */
-import { html, nothing } from 'lit-html'
 import { isDue, isStopped, planStatus } from '../../../../api/equipment/devices/rules'
 import { sum } from '../../../../api/money'
 import type { Counts } from '../../../../api/production/orders/overviews'
@@ -10,7 +9,7 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { StockLevel } from '../../../../api/warehouse/stock'
 import { amountsText } from '../../../kit/amounts'
-import { button, ways, callout, card, type View, dotted, spread, stack } from '../../../kit/page'
+import { html, button, ways, callout, card, type View, dotted, spread, stack } from '../../../kit/page'
 import { nowHM, todayHM } from '../../../kit/dates'
 import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -78,7 +77,7 @@ export async function vBoard() {
       kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
       kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
     ),
-    panels.length ? card('异常提醒', stack(...panels)) : nothing,
+    panels.length > 0 && card('异常提醒', stack(...panels)),
     card(
       '产线实时状态',
       table(
@@ -156,7 +155,7 @@ export async function vBoardTV() {
       html`<main class="page wo-tv always-dark">
         <header>
           <h1>${BRAND} · 生产看板 <small>${BRAND}</small></h1>
-          ${isCutOff ? tag(`连接中断，数据截至 ${heardAt}`, 'red') : nothing}
+          ${isCutOff && tag(`连接中断，数据截至 ${heardAt}`, 'red')}
           <time class="num">${nowHM()}</time>
           ${button('退出大屏', to('vBoard'), 'small')}
         </header>

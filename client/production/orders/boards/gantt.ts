@@ -1,12 +1,11 @@
 /** Which work order occupies each line during the next seven days. */
-import { html, nothing } from 'lit-html'
 import { barOf, firstWord, percentDone } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
 import { percentBar } from '../../../kit/records'
-import { card, panel, empty, notes } from '../../../kit/page'
+import { html, card, panel, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
@@ -42,7 +41,7 @@ export async function vGantt() {
     const bar = bars.find((each) => each.line === line)
     return html`<div class="wo-lane">
       <div>${named(line.name, `${line.id} · ${line.st}`)}</div>
-      <div class="wo-track">${bar ? drawBar(bar) : nothing}</div>
+      <div class="wo-track">${bar && drawBar(bar)}</div>
     </div>`
   }
   drawPage(

@@ -1,12 +1,11 @@
 /** What the work orders earn. */
-import { html, nothing } from 'lit-html'
 import { unsetPrices } from '../../../../api/hr/pay-rules'
 import { inLargeUnit } from '../../../../api/money'
 import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
 import { fmt, kpi, kpis, toned, row, rows } from '../../../kit/records'
-import { callout, card, empty, notes } from '../../../kit/page'
+import { html, callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/session/user'
 import { reach } from '../../../shell/requests/reach'
@@ -46,8 +45,8 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
       kpi('毛利润', ...inLargeUnit(total.profit), `${total.rate}% 平均毛利率`, total.profit < 0 ? 'dn' : ''),
       kpi('低毛利工单', fmt(margins.low), '单', '毛利 <15%', margins.low ? 'dn' : ''),
     ),
-    unpriced ? callout(UNPRICED, 'amber') : nothing,
-    unset.length ? callout(unsetPrices(unset), 'amber') : nothing,
+    unpriced && callout(UNPRICED, 'amber'),
+    unset.length > 0 && callout(unsetPrices(unset), 'amber'),
     card(
       '毛利明细',
       table(
@@ -83,7 +82,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
       '收入与成本对比',
       rows(all, (each) => comparison(each, largest), '暂无工单'),
     ),
-    margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
+    margins.warned.length > 0 && card('低毛利预警', rows(margins.warned.map(earned), lowMargin)),
     notes(
       '收入按工单关联订单金额分摊（含税）；成本 = 材料成本 + 工序工时成本',
       '客户退回、已冲减应收的货，收入和成本都不计',

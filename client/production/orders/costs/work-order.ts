@@ -1,5 +1,4 @@
 /** What a work order costs, and the hours and rates of its operations. */
-import { nothing } from 'lit-html'
 import type { Edit } from '../../../../api/edits'
 import { percent, unitYuan, yuan } from '../../../../api/money'
 import {
@@ -18,7 +17,7 @@ import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/words/industry-words'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
@@ -59,7 +58,7 @@ export async function vWoCost(woNo: string) {
     ),
     card('工序工时明细', hoursTable(workOrder)),
     card('材料成本明细', materialTable(material)),
-    material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
+    material.detail.some((item) => item.price === undefined) && callout(UNPRICED, 'amber'),
     card('成本汇总', [
       facts(
         ['材料成本', yuan(material.cost)],
@@ -75,7 +74,7 @@ export async function vWoCost(woNo: string) {
         ],
         [FULL_COST, material.full ? yuan(material.full.total_cost) : '待重算'],
       ),
-      material.full ? note(madeUpOf(material.full)) : nothing,
+      material.full && note(madeUpOf(material.full)),
     ]),
   )
 }
@@ -104,14 +103,7 @@ function hoursTable(workOrder: WorkOrder) {
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(operationCost(workOrder, op)), 'sum'],
-      [
-        '操作',
-        ({ id }) =>
-          ifMay(
-            'mes.edit',
-            link('设置', () => show('vOpHour', workOrder.no, id)),
-          ),
-      ],
+      ['操作', ({ id }) => may('mes.edit') && link('设置', () => show('vOpHour', workOrder.no, id))],
     ],
     {
       total: ['', '工序成本合计', '', '', '', '', wholeYuan(operationsCost(workOrder)), ''],

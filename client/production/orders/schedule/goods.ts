@@ -1,8 +1,7 @@
 /** What the schedule's orders have made: finished goods, and semi-finished ones that wait to be assembled. */
-import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
-import { button, card, empty, notes, type View, toast } from '../../../kit/page'
+import { html, button, card, empty, notes, type View, toast } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, row, rows } from '../../../kit/records'
 import { worded } from '../../../shell/words/industry-words'

@@ -1,9 +1,9 @@
 /** The schedule: its orders, a board by device, and its figures. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
-import { adding, button, card, panel, empty, heading, notes } from '../../../kit/page'
+import { html, adding, button, card, panel, empty, heading, notes } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, percentBar, progress, tag, row, rows } from '../../../kit/records'
 import { backTo, to } from '../../../shell/routing/routing'
@@ -113,7 +113,7 @@ function figuresView() {
       kpi('已完成', having('已完成').length),
       kpi('整体完成率', `${completion(PLANNED_ORDERS) ?? 100}%`),
     ),
-    delayed.length ? card(`⚠ 延期工单（${delayed.length}）`, rows(delayed, late)) : nothing,
+    delayed.length > 0 && card(`⚠ 延期工单（${delayed.length}）`, rows(delayed, late)),
     card('设备负荷', rows(byDevice(), load)),
     card(
       '说明',

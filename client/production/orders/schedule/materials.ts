@@ -1,7 +1,6 @@
 /** The schedule's own stock of materials. */
-import { html, nothing } from 'lit-html'
 import { sum, yuan, typedNumber } from '../../../../api/money'
-import { adding, button, card, toast } from '../../../kit/page'
+import { html, adding, button, card, toast } from '../../../kit/page'
 import { ask, askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -45,14 +44,13 @@ function draw() {
       sub: inTrade('原料 · 纸张 · 油墨 · 辅料', '原料 · 辅料 · 包装料'),
     },
     companysOwn('🏢 公司库存台账', to('vStock')),
-    LOCAL_MATERIALS.length
-      ? kpis(
-          kpi('物料种类', LOCAL_MATERIALS.length),
-          kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
-          kpi('库存预警', toned(low, low ? 'red' : 'green')),
-          kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
-        )
-      : nothing,
+    LOCAL_MATERIALS.length > 0 &&
+      kpis(
+        kpi('物料种类', LOCAL_MATERIALS.length),
+        kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
+        kpi('库存预警', toned(low, low ? 'red' : 'green')),
+        kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
+      ),
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],

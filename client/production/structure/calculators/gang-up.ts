@@ -1,9 +1,9 @@
 /** Ganging several orders on one press sheet. What was entered stays until the page is loaded anew. */
-import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { gangUp } from '../../../../api/production/structure/imposition'
 import type { GangOrder, GangResult, PlatePlan } from '../../../../api/production/structure/plate-plans'
 import {
+  html,
   stack,
   actionBar,
   button,
@@ -67,7 +67,7 @@ export function vPlate() {
           button('计算拼版', calculate, 'main'),
           button('保存方案', () => savePlan()),
         ),
-        result ? card('📊 拼版结果', resultOf(result)) : nothing,
+        result && card('📊 拼版结果', resultOf(result)),
         heading('历史方案'),
         history,
       )

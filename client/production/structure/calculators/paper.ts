@@ -1,9 +1,8 @@
 /** The paper calculator, which reckons while the user types. */
-import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { sum } from '../../../../api/money'
 import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/structure/paper-calculators'
-import { stack, button, link, card, empty, sideBySide, toast } from '../../../kit/page'
+import { html, stack, button, link, card, empty, sideBySide, toast } from '../../../kit/page'
 import { fmt, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { leading } from '../../../shell/words/hints'

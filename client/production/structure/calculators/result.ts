@@ -1,6 +1,6 @@
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { ResultRow } from '../../../../api/production/structure/calculator'
-import { facts } from '../../../kit/page'
+import { html, facts } from '../../../kit/page'
 import { toned } from '../../../kit/records'
 import { subheading } from '../layout'
 
@@ -10,5 +10,5 @@ export function resultPanel(rows: readonly ResultRow[], title?: string) {
   const figures = rows.map(
     ([label, value, isMain]) => [label, isMain ? toned(value, 'blue') : value] as const,
   )
-  return html`<div role="status">${title ? subheading(title) : nothing} ${facts(...figures)}</div>`
+  return html`<div role="status">${title && subheading(title)} ${facts(...figures)}</div>`
 }

@@ -1,5 +1,4 @@
 /** The calculators that rise as a sheet. They store and send nothing. */
-import { nothing } from 'lit-html'
 import { calculate, type Calculator, type Result } from '../../../../api/production/structure/calculator'
 import { calcImposition } from '../../../../api/production/structure/paper-calculators'
 import * as trades from '../../../../api/production/structure/trade-calculators'
@@ -48,16 +47,16 @@ function calculatorScreen(calculator: Calculator<any>, records: View = false) {
     calculator.title,
     () => [
       note(calculator.sub),
-      records ? note(records) : nothing,
+      !!records && note(records),
       sideBySide(inputs.fields()),
       button('开始计算', compute, 'main'),
-      result ? showResult(result) : nothing,
+      result && showResult(result),
     ],
     { id: 'calcSheet' },
   )
 }
 
 function showResult({ rows, verdict, note: text = '' }: Result) {
-  const judged = verdict ? toned(verdict[0], verdict[1]) : nothing
+  const judged = verdict && toned(verdict[0], verdict[1])
   return [resultPanel(rows, '计算结果'), note([judged, text])]
 }

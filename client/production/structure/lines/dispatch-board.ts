@@ -1,18 +1,17 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { PLANNING } from '../../../../api/production/duties'
-import { html, nothing } from 'lit-html'
 import { together } from '../../../../api/warehouse/units'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText, shortDay } from '../../../../api/times'
-import { spread, adding, button, step, card, heading, twoLines, dotted } from '../../../kit/page'
+import { html, spread, adding, button, step, card, heading, twoLines, dotted } from '../../../kit/page'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag, tags, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/words/industry-words'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { countOf, windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
@@ -53,10 +52,7 @@ export async function vLineDispatch() {
       kpiOf('今日计划', together(today), '按派工数量'),
     ),
     rows(LINES, lineRow, noLines()),
-    ifMay(
-      PLANNING,
-      adding('＋ 新建派工单', () => show('vDispatchNew')),
-    ),
+    may(PLANNING) && adding('＋ 新建派工单', () => show('vDispatchNew')),
     card(
       `派工单（${count}）`,
       table(
@@ -71,7 +67,7 @@ export async function vLineDispatch() {
           may(PLANNING) && [
             '操作',
             ({ no, st }) =>
-              LINE_DISPATCH_STATES[st].open ? step('工序报工', () => show('vDpReport', no), true) : nothing,
+              LINE_DISPATCH_STATES[st].open && step('工序报工', () => show('vDpReport', no), true),
           ],
         ],
         { none: '暂无派工' },
@@ -128,10 +124,7 @@ export async function vLineDispatchDetail(id: string) {
     </div>`,
     heading(`派工记录（${own.length}）`),
     rows(own, dispatchRow, '暂无派工'),
-    ifMay(
-      PLANNING,
-      adding('＋ 给本线派工', () => show('vDispatchNew', id)),
-    ),
+    may(PLANNING) && adding('＋ 给本线派工', () => show('vDispatchNew', id)),
   )
 }
 

@@ -1,12 +1,11 @@
 /** Making a dispatch, and reporting its steps. */
-import { html } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import { asksForHours, stepMeant, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { stack, actionBar, button, card, panel, sideBySide } from '../../../kit/page'
+import { html, stack, actionBar, button, card, panel, sideBySide } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, row, rows } from '../../../kit/records'

@@ -3,18 +3,28 @@ import { windowOf, rowOf } from '../../../shell/requests/mirrors'
 import { together } from '../../../../api/warehouse/units'
 import { kpiOf } from '../../../kit/amounts'
 import { PLANNING } from '../../../../api/production/duties'
-import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { actionBar, actions, adding, button, card, empty, facts, heading, dotted } from '../../../kit/page'
+import {
+  html,
+  actionBar,
+  actions,
+  adding,
+  button,
+  card,
+  empty,
+  facts,
+  heading,
+  dotted,
+} from '../../../kit/page'
 import { askWhich, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { inTrade, worded } from '../../../shell/words/industry-words'
-import { begunBy, ifMay } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, here, show, to } from '../../../shell/routing/routing'
@@ -59,7 +69,7 @@ export async function vLines() {
       }),
     ]),
     rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), empty('还没有生产线', begunBy(PLANNING))),
-    ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
+    may(PLANNING) && adding('＋ 新增产线', to('vLineNew')),
     actions(button('📅 排程甘特图', to('vGantt'))),
     button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
   )
@@ -79,9 +89,8 @@ function lineRow(line: Line, isOccupied: boolean) {
     mark: [tag(dotted(id, type)), tag(st, LINE_STATES[st].tone)],
     text: [
       `👤 ${dotted(nameNow(leader), team)} ｜ ${inTrade('🖨', '⚙️')} ${machines.join(' / ') || '—'}`,
-      isDemoCompany()
-        ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
-        : nothing,
+      isDemoCompany() &&
+        barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`),
       `产能 ${cap} ${worded(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${isOccupied ? wo : '—'}`,
     ],
     open: () => show('vLineDetail', id),
@@ -101,10 +110,7 @@ export async function vLineDetail(id: string) {
       back: backTo('返回产线', 'vLines'),
       title: name,
       sub: html`${dotted(id, type && `${type}线`, team)}`,
-      tools: ifMay(
-        PLANNING,
-        button('✏ 编辑产线', () => show('vLineEdit', id), 'small'),
-      ),
+      tools: may(PLANNING) && button('✏ 编辑产线', () => show('vLineEdit', id), 'small'),
     },
     kpis(
       kpi('状态', st, '', '设备运行状态'),
@@ -126,14 +132,12 @@ export async function vLineDetail(id: string) {
         ['当前工单', running ? `${wo} · ${running.prod}` : '—'],
       ),
     ),
-    running ? card('当前工单工序', operations(running.ops)) : nothing,
-    ifMay(
-      'mes.edit',
+    running && card('当前工单工序', operations(running.ops)),
+    may('mes.edit') &&
       actionBar(
         button(runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line), runs ? '' : 'main'),
         button('📋 分配工单', () => assignWorkOrder(line), runs && !running ? 'main' : ''),
       ),
-    ),
   )
 }
 

@@ -1,10 +1,9 @@
 /** A line's steps and their speeds. Adding and removing a step act on the line at once. */
 import { amountsText } from '../../../kit/amounts'
-import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { bottleneckOf, lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { StepSpeed } from '../../../../api/production/structure/lines'
-import { stack, busy, button, callout, panel, notes, toast } from '../../../kit/page'
+import { html, stack, busy, button, callout, panel, notes, toast } from '../../../kit/page'
 import { fmt } from '../../../kit/records'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'

@@ -1,19 +1,18 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import type { Values, Fields } from '../../../kit/fieldset'
-import { html, nothing } from 'lit-html'
 import { PLANNING } from '../../../../api/production/duties'
 import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { firstLetters } from '../../../../api/texts'
 import { kpiOf } from '../../../kit/amounts'
-import { button, step, empty, heading, sideBySide, twoLines, dotted, toast } from '../../../kit/page'
+import { html, button, step, empty, heading, sideBySide, twoLines, dotted, toast } from '../../../kit/page'
 import { fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { asStored } from '../../../shell/words/demo-words'
 import { made, worded } from '../../../shell/words/industry-words'
 import { bringIntoSight } from '../../../shell/routing/in-sight'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { show } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
@@ -116,12 +115,12 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
   const { wo_no, product, qty, unit, due, rep_good, rep_bad, progress: percent } = order
   return row({
     title: wo_no,
-    mark: rep_bad ? tag(`不良 ${fmt(rep_bad)} ${unit}`, 'red') : nothing,
+    mark: !!rep_bad && tag(`不良 ${fmt(rep_bad)} ${unit}`, 'red'),
     text: [
       `${product || '-'} · 计划 ${fmt(qty)} ${unit}${due && ` · 交期 ${due}`}`,
       [progress(percent), `${fmt(rep_good)}/${fmt(qty)}（${percent}%）`],
     ],
-    end: ifMay('mes.edit', button('报工', report, 'small main')),
+    end: may('mes.edit') && button('报工', report, 'small main'),
   })
 }
 

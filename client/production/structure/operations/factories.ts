@@ -1,6 +1,5 @@
 /** The factory tree, and what a line's operations cost. */
 import { PLANNING } from '../../../../api/production/duties'
-import { html, nothing } from 'lit-html'
 import { sum, unitYuan } from '../../../../api/money'
 import type {
   Factory,
@@ -11,6 +10,7 @@ import type {
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
 import {
+  html,
   facts,
   spread,
   stack,
@@ -26,7 +26,7 @@ import {
 import { ask } from '../../../kit/dialogs'
 import { tags, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
@@ -42,10 +42,10 @@ export async function vFactories() {
       title: '🏭 工厂与产线',
       sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
     },
-    ifMay(PLANNING, [
+    may(PLANNING) && [
       adding('＋ 添加工厂', () => openNodeForm({ level: 'factory' })),
       ways(button('⚡ 设电价', () => setKwhPrice(price))),
-    ]),
+    ],
     factories.length
       ? factories.map((factory) => factoryCard(factory, price))
       : panel(
@@ -69,10 +69,7 @@ function factoryCard(factory: Factory, price: number) {
     stack(
       note(html`${workshops.length} 车间 · ${operations} 工序${addr && ` · ${addr}`}`),
       workshops.map((workshop) => workshopBranch(workshop, price)),
-      ifMay(
-        PLANNING,
-        link('＋ 添加车间', () => openNodeForm({ level: 'workshop', factory_id: id })),
-      ),
+      may(PLANNING) && link('＋ 添加车间', () => openNodeForm({ level: 'workshop', factory_id: id })),
     ),
     changers('factory', factory),
   )
@@ -82,11 +79,8 @@ function workshopBranch(workshop: FactoryWorkshop, price: number) {
   const { id, name, lines } = workshop
   return html`<div class="stacked plant-branch">
     ${spread(html`<b>${name}</b>`, changers('workshop', workshop))}
-    ${lines.length ? rows(lines, (line) => lineRow(line, price)) : nothing}
-    ${ifMay(
-      PLANNING,
-      link('＋ 添加产线', () => openNodeForm({ level: 'line', workshop_id: id })),
-    )}
+    ${lines.length > 0 && rows(lines, (line) => lineRow(line, price))}
+    ${may(PLANNING) && link('＋ 添加产线', () => openNodeForm({ level: 'line', workshop_id: id }))}
   </div>`
 }
 
@@ -100,12 +94,12 @@ function lineRow({ id, name, ops }: FactoryLine, price: number) {
 }
 
 function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop) {
-  return ifMay(
-    PLANNING,
+  return (
+    may(PLANNING) &&
     tags(
       button('改', () => openNodeForm({ level, id: node.id }, node), 'small'),
       button('删', () => deleteNode(level, node.id), 'small danger'),
-    ),
+    )
   )
 }
 
@@ -144,14 +138,12 @@ export async function vLineOps(lineId: number, name = '产线') {
       title: html`➡️ ${name}`,
       sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
     },
-    ifMay(
-      PLANNING,
+    may(PLANNING) &&
       actions(
         button('＋ 工序', () => addOperation(lineId), 'main'),
         button('📦 套行业', offerOperations),
       ),
-    ),
-    ops.length ? card('成本汇总（每件）', summary) : nothing,
+    ops.length > 0 && card('成本汇总（每件）', summary),
     rows(
       ops,
       operationRow,

@@ -1,18 +1,17 @@
 /** The company's standard operations and their wages. */
-import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import { PLANNING } from '../../../../api/production/duties'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { stack, adding, button, ways, callout, empty, sideBySide, toast } from '../../../kit/page'
+import { html, stack, adding, button, ways, callout, empty, sideBySide, toast } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { ready, saved, loaded } from '../../../shell/requests/service'
 import { backTo, drawPage, here } from '../../../shell/routing/routing'
-import { begunBy, ifMay } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { LOCAL_MATERIALS, saveMaterials } from '../../orders/schedule/records'
 import { note, subheading } from '../layout'
 import { ROUTINGS } from '../records'
@@ -28,14 +27,14 @@ export async function vIndRouting() {
       title: '行业标准工序',
       sub: `${list.length} 道 · 行业：${industryName || '未设置'} · 用于计件工资核算`,
     },
-    ifMay(PLANNING, [
+    may(PLANNING) && [
       adding('＋ 添加工序', () => operationDialog()),
       ways(
         button('📦 套用行业模板', applyIndustry),
         button('💰 批量设工价', editWages),
         button('🏷 物料属性', () => openMaterialProperties(industry)),
       ),
-    ]),
+    ],
     rows(
       list,
       operationRow,
@@ -49,10 +48,7 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
     icon: seq,
     title: name,
     text: `${PAY[wage_type]} · ${wage === undefined ? '未设工价' : wage ? `¥${wage}/${unit}` : '不计工资'}`,
-    end: ifMay(
-      PLANNING,
-      button('改', () => editOperation(id), 'small'),
-    ),
+    end: may(PLANNING) && button('改', () => editOperation(id), 'small'),
   })
 }
 

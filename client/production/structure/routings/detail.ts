@@ -1,16 +1,15 @@
 /** One routing, step by step. */
 import { PLANNING } from '../../../../api/production/duties'
-import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { batchAt, STANDARD_UNITS, stepUnit, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/production/energy'
-import { facts, stack, actionBar, actions, button, callout, card, notes } from '../../../kit/page'
+import { html, facts, stack, actionBar, actions, button, callout, card, notes } from '../../../kit/page'
 import { fmt, tag, tags } from '../../../kit/records'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -28,20 +27,18 @@ export async function vRoutingDetail(code: string) {
     { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
     routing.steps.map(withNames).map((step, at) => {
       const next = routing.steps[at + 1]
-      return [stepPanel(routing, step), next ? note(`↓ 转入工序 ${next.seq} · ${next.name}`) : nothing]
+      return [stepPanel(routing, step), next && note(`↓ 转入工序 ${next.seq} · ${next.name}`)]
     }),
     notes(
       '每道工序产出 = 上道产出 × 本道良率',
       '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
       '末道工序产出即成品数量，入库成品仓',
     ),
-    ifMay(
-      PLANNING,
+    may(PLANNING) &&
       actionBar(
         button('📋 按工序报工', () => show('vProcReport', code), 'main'),
         button('✏️ 编辑工艺', to('vRtEdit', code)),
       ),
-    ),
   )
 }
 
@@ -68,10 +65,8 @@ function stepPanel(routing: Routing, step: RoutingStep) {
         output(step),
         actions(
           button('🔳 工序二维码', () => show('vStepQR', routing.code, step.id), 'small'),
-          ifMay(
-            'mes.edit',
+          may('mes.edit') &&
             button('🔍 扫码报工', () => show('vStepScan', stepCode(routing.code, step)), 'small'),
-          ),
         ),
       )}
       ${stack(running(step), subheading('计价'), pay(routing, step))}
@@ -97,7 +92,7 @@ function running(step: RoutingStep) {
   const { speed, speedUnit, workMode, motor, fan, labor } = step
   const energy = stepEnergy(step)
   const section = (title: string, ...lines: (string | 0 | undefined)[]) =>
-    lines.some(Boolean) ? [subheading(title), note(lines.filter(Boolean).join('\n'))] : nothing
+    lines.some(Boolean) && [subheading(title), note(lines.filter(Boolean).join('\n'))]
   return [
     section('产能与作业方式', speed && `· 产能 ${fmt(speed)} ${speedUnit}`, `· 作业方式 ${workMode}`),
     section(

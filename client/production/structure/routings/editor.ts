@@ -1,12 +1,11 @@
 /** The editor of a routing: one card for each step. */
 import { PLANNING } from '../../../../api/production/duties'
-import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { kindOf } from '../../../../api/production/floor/needs'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import { makesFew } from '../../../../api/production/structure/routing-rules'
 import type { RoutingForm, RoutingStep } from '../../../../api/production/structure/routings'
-import { stack, button, panel, heading, locked, sideBySide, toast } from '../../../kit/page'
+import { html, stack, button, panel, heading, locked, sideBySide, toast } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
 import { fmt } from '../../../kit/records'

@@ -1,14 +1,13 @@
 /** The home of the routings, with the latest reports. */
-import { html } from 'lit-html'
 import { UNDO_COLUMN } from '../../mistyped'
 import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { spread, adding, button, ways, callout, card, empty } from '../../../kit/page'
+import { html, spread, adding, button, ways, callout, card, empty } from '../../../kit/page'
 import { fmt, tag, tags, row, rows } from '../../../kit/records'
 import { table } from '../../../kit/table'
-import { begunBy, ifMay } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { windowOf } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
@@ -33,11 +32,11 @@ export async function vRouting() {
       button('🏭 工序在岗看板', to('vStepBoard')),
       button('📄 批量导出工序二维码', to('vQrBatch')),
       button('📚 行业标准工序', to('vIndRouting')),
-      ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
+      may(PLANNING) && button('＋ 新增工艺路线', to('vRoutingNew')),
     ),
     callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
     rows(ROUTINGS, routingRow, empty('还没有工艺路线', begunBy(PLANNING))),
-    ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
+    may(PLANNING) && adding('＋ 新建工艺路线', to('vRtEdit')),
     card(`工序报工记录（${all.reports}）`, [
       ownReportsOnly(),
       table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], UNDO_COLUMN], {

@@ -1,11 +1,11 @@
 /** What the routings' screens draw alike. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { SEES_WAGES } from '../../../../api/production/duties'
 import { fmt } from '../../../kit/records'
-import { callout, type View } from '../../../kit/page'
+import { html, callout, type View } from '../../../kit/page'
 import { may } from '../../../shell/session/user'
 import { routingOf } from '../records'
 
@@ -32,5 +32,5 @@ export function logColumns(quantity: string): Column[] {
 function pricing({ rt, stepId, mode, rate }: ProcessLog) {
   const makesNothing = routingOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
   return html`${mode}
-  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="under toned amber">仅加工</small>` : nothing}`
+  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing && html`<small class="under toned amber">仅加工</small>`}`
 }

@@ -1,6 +1,5 @@
 /** Reporting a routing's step, and the summary of all reports. */
-import { button, callout, card, empty } from '../../../kit/page'
-import { html, nothing } from 'lit-html'
+import { html, button, callout, card, empty } from '../../../kit/page'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
@@ -162,10 +161,10 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
     html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
     `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}${apartNote(log)}`,
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
-    taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
-    short.length ? warning(`线边仓不足，未扣：${short.join('、')}`) : nothing,
+    taken.length > 0 && `已扣线边仓：${taken.join('、')}\n`,
+    short.length > 0 && warning(`线边仓不足，未扣：${short.join('、')}`),
     // Without a day, it may be what the worker's last shift has made.
-    date < ymd() ? `计入 ${shortDay(date)} 的产量与工资\n` : nothing,
+    date < ymd() && `计入 ${shortDay(date)} 的产量与工资\n`,
     worker ? `工资 ${yuan(wage)}（${mode}）` : UNPAID,
   ]
 }

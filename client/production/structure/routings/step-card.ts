@@ -1,10 +1,9 @@
 /** The card on which one step of a routing is entered. */
-import { html } from 'lit-html'
 import { estimatedKwh, inputLines, type StepDraft } from '../../../../api/production/structure/routing-drafts'
 import { workModeTip } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
 import { ENERGY_PRICE } from '../../../../api/production/energy'
-import { stack, button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
+import { html, stack, button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
 import { chips } from '../../../kit/choices'
 import { tags } from '../../../kit/records'
 import { part, type Parts } from '../../../kit/drawing'

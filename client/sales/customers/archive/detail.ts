@@ -1,5 +1,5 @@
 /** One customer or supplier, with all that hangs on it. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { BUILT_IN } from '../../../../api/approval/templates'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
@@ -13,7 +13,7 @@ import {
 } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { TEMPLATES } from '../../../approval/forms/records'
-import { actions, button, card, facts, panel } from '../../../kit/page'
+import { html, actions, button, card, facts, panel } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { face, faceHead } from '../../../kit/face'
 import { kpi, kpis, tag, tags, tinted, countedRows, row, rows } from '../../../kit/records'
@@ -38,7 +38,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
   drawPage(
     { back: [`返回${KIND_WORD[kind]}档案`, () => show('vEntityAdmin', kind, from)] },
     head(party),
-    customer ? figures(customer) : nothing,
+    customer && figures(customer),
     card(
       '基本信息',
       facts(
@@ -56,8 +56,8 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
     receiptsSection(file),
     documentsSection(file.documents),
     visitsSection(file, from),
-    customer ? followsSection(file) : nothing,
-    customer && customer.remark ? card('备注', html`<p class="lines">${customer.remark}</p>`) : nothing,
+    customer && followsSection(file),
+    customer && customer.remark && card('备注', html`<p class="lines">${customer.remark}</p>`),
     actions(
       button('📞 拨打', () => call(partyPhone(party))),
       button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
@@ -77,9 +77,9 @@ function head(party: Party) {
       ['点击更换头像', () => choosePortrait(party.id)],
       partyName(party),
       tags(
-        partyTag(party) ? tag(partyTag(party), 'blue') : nothing,
-        level ? tag(level, 'amber') : nothing,
-        st ? tag(st, customerState({ st }).tone) : nothing,
+        partyTag(party) && tag(partyTag(party), 'blue'),
+        level && tag(level, 'amber'),
+        st && tag(st, customerState({ st }).tone),
       ),
     ),
   )

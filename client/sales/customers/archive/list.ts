@@ -1,7 +1,6 @@
 /** The archive's list of customers or of suppliers. */
 import { RUNS_COMPANY } from '../../../../api/rights'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
-import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
@@ -13,7 +12,7 @@ import {
   isCustomer,
   isOnTeam,
 } from '../../../../api/sales/customers/party-rules'
-import { adding, link, callout } from '../../../kit/page'
+import { html, adding, link, callout } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { face } from '../../../kit/face'
 import { field, form } from '../../../kit/form'
@@ -66,19 +65,18 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
         sub: `共 ${totals.all} 条`,
         tools: link(`${KIND_WORD[other]} ›`, () => show('vEntityAdmin', other, from)),
       },
-      seen < totals.all
-        ? callout(
-            html`<span
-              >🔐 当前账号仅可查看有权限的 <b>${seen}</b> / ${totals.all} 条档案（负责人或协同人可见）</span
-            >`,
-            'amber',
-          )
-        : nothing,
+      seen < totals.all &&
+        callout(
+          html`<span
+            >🔐 当前账号仅可查看有权限的 <b>${seen}</b> / ${totals.all} 条档案（负责人或协同人可见）</span
+          >`,
+          'amber',
+        ),
       figures(kind, totals),
       chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
       search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
       adding(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind)),
-      rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
+      rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole && '暂无档案'),
       restComing(!isWhole),
       foot(from),
     )

@@ -1,11 +1,10 @@
 /** Who is in charge of a record, and the sheet in which managers say so. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName } from '../../../../api/sales/customers/party-rules'
 import { shortDay } from '../../../../api/times'
-import { button, link, spread } from '../../../kit/page'
+import { html, button, link, spread } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { calledToday } from '../../../org/people/employees'
@@ -26,8 +25,8 @@ export function ownerFact(party: Party) {
   const { owner, collabs } = party
   return [
     '👤 负责人',
-    html`${owner || '—'}${collabs.length ? html` <small class="note">（协同：${collabs.join('、')}）</small>` : nothing}
-    ${may(ASSIGNING) ? link('🔀 分配', () => assignOwner(party)) : nothing}`,
+    html`${owner || '—'}${collabs.length > 0 && html` <small class="note">（协同：${collabs.join('、')}）</small>`}
+    ${may(ASSIGNING) && link('🔀 分配', () => assignOwner(party))}`,
   ] as const
 }
 

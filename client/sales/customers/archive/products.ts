@@ -1,9 +1,8 @@
 /** The products that a customer buys at agreed prices, or that a supplier sells. */
-import { html, nothing } from 'lit-html'
 import type { PartyFile, Product } from '../../../../api/sales/customers/archive'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { button, link, card } from '../../../kit/page'
+import { html, button, link, card } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
@@ -102,7 +101,7 @@ function productForm(party: Party, from: From, held?: Product) {
           ),
           { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
         ),
-      { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
+      { beside: held && button('删除', () => remove(held.id), 'danger') },
     ),
     foot(from),
   )

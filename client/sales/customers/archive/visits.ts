@@ -1,9 +1,8 @@
 /** A record's visits, and a customer's follow-ups. */
-import { html } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { partyName } from '../../../../api/sales/customers/party-rules'
 import { shortTime, timeText } from '../../../../api/times'
-import { link, minuteOf } from '../../../kit/page'
+import { html, link, minuteOf } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { tag, countedRows, row } from '../../../kit/records'
 import { field, form } from '../../../kit/form'

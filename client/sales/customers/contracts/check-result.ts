@@ -1,9 +1,9 @@
 /** What the check and the review's record both show. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
 import { tag, tags, tinted, row, rows } from '../../../kit/records'
-import { card, type View, minuteOf } from '../../../kit/page'
+import { html, card, type View, minuteOf } from '../../../kit/page'
 import { show } from '../../../shell/routing/routing'
 import '../customers.css'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'

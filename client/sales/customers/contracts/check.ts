@@ -1,5 +1,4 @@
 /** Checks a contract's text, keeps each round as a version, and submits the last one for review. */
-import { html, nothing } from 'lit-html'
 import {
   type Advice,
   type CheckResult,
@@ -9,7 +8,7 @@ import {
   TOO_SHORT,
 } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
-import { actions, button, link, callout, card, notes, spread, toast } from '../../../kit/page'
+import { html, actions, button, link, callout, card, notes, spread, toast } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { progress, row, rows } from '../../../kit/records'
@@ -72,11 +71,11 @@ function draw(review: Review) {
         ? `审查单 ${caseKey} · 支持多轮整改后再提交`
         : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
     },
-    history.length ? card(`本单审查轮次（${history.length} 轮）`, versionRows(history)) : nothing,
+    history.length > 0 && card(`本单审查轮次（${history.length} 轮）`, versionRows(history)),
     fileCard(review),
     textCard(review),
     button('🔍 开始审查', () => runCheck(review), 'main'),
-    round ? result(review, round) : nothing,
+    round && result(review, round),
   )
 }
 
@@ -86,7 +85,7 @@ function fileCard(review: Review) {
     '📄 上传合同文件',
     html`<div class="stacked">
       ${link('点击选择文件（.txt 直接解析，Word/PDF 请复制正文粘贴）', () => pickFile(review))}
-      ${fileName ? html`<p class="note">已选择：${fileName}</p>` : nothing}
+      ${fileName && html`<p class="note">已选择：${fileName}</p>`}
     </div>`,
   )
 }

@@ -1,10 +1,10 @@
 /** The page of one sales or supply contract. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
 import type { ContractFile } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES } from '../../../../api/sales/customers/states'
-import { actions, button, card, facts, page, spread, type View } from '../../../kit/page'
+import { html, actions, button, card, facts, page, spread, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { kpi, kpis, kpisInLine, progress } from '../../../kit/records'
 import { myCompany } from '../../../shell/session/user'
@@ -54,24 +54,21 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
         ['结算方式', term || partyTerm],
       ),
     ),
-    file.ordered ? card('执行进度', ordersProgress(amount, file.ordered)) : nothing,
+    file.ordered && card('执行进度', ordersProgress(amount, file.ordered)),
     card('履约节点（交付 / 付款 / 验收）', nodes),
     // What a real company has signed stands in its own papers.
-    isDemoCompany()
-      ? card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`)
-      : nothing,
+    isDemoCompany() &&
+      card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`),
     documentsSection(documents),
     actions(
-      file.editable
-        ? [
-            button(
-              '🔄 续签',
-              () => contractRenew(contract, from),
-              left < 30 && !CONTRACT_STATES[st].renewed ? 'main' : '',
-            ),
-            button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
-          ]
-        : nothing,
+      file.editable && [
+        button(
+          '🔄 续签',
+          () => contractRenew(contract, from),
+          left < 30 && !CONTRACT_STATES[st].renewed ? 'main' : '',
+        ),
+        button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
+      ],
       button('返回', sale ? back[1] : () => showRecord(party, from)),
     ),
     sale ? nothing : foot(from),

@@ -1,5 +1,5 @@
 /** Entering and editing a sales or supply contract. */
-import { html } from 'lit-html'
+import { html } from '../../../kit/page'
 import { isSale, kindWord, yearLater } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'

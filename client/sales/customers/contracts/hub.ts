@@ -1,13 +1,13 @@
 /** Sales, purchase and labour contracts on one screen. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { contractState } from '../../../../api/org/employee-rules'
 import type { Employee } from '../../../../api/org/people'
 import { byDaysLeft, isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { adding, button, ways, callout, card, notes, spread, dotted } from '../../../kit/page'
+import { html, adding, button, ways, callout, card, notes, spread, dotted } from '../../../kit/page'
 import { search, tabs } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { kpis, tinted, row, rows, kpiWay } from '../../../kit/records'
@@ -77,12 +77,11 @@ export async function vContractsHub() {
           due ? 'dn' : 'ok',
         ),
       ),
-      expired.length
-        ? callout(
-            `⚠ ${expired.length} 份劳动合同已过期\n${expired.slice(0, 3).join('、')}${expired.length > 3 ? ' 等' : ''}`,
-            'red',
-          )
-        : nothing,
+      expired.length > 0 &&
+        callout(
+          `⚠ ${expired.length} 份劳动合同已过期\n${expired.slice(0, 3).join('、')}${expired.length > 3 ? ' 等' : ''}`,
+          'red',
+        ),
       tabs(
         (Object.keys(TABS) as Tab[]).map((key) => [key, TABS[key].title]),
         tab,
@@ -171,7 +170,7 @@ async function hubNew(kind: PartyKind) {
   let query = ''
   sheet(`选择${KIND_WORD[kind]}`, (box) => [
     html`<p class="note">选定后进入合同录入</p>`,
-    offered.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
+    offered.length > 20 && search(query, '搜索名称', (text) => ((query = text), box.redraw())),
     rows(
       offered.filter(({ name }) => isFound(query, name)),
       ({ id, name, label = name }) =>

@@ -1,10 +1,9 @@
 /** A contract's fulfilment nodes, on its page. */
-import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
 import type { Contract, ContractFile, DatedNode } from '../../../../api/sales/customers/contracts'
 import { NODE_STATES } from '../../../../api/sales/customers/states'
-import { button, dotted } from '../../../kit/page'
+import { html, button, dotted } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ask } from '../../../kit/dialogs'
 import { tag, tinted, row, rows } from '../../../kit/records'
@@ -28,7 +27,7 @@ export function nodeList(
   const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
     ${rows(nodes, (node) => nodeRow(node, editable), none)}
-    ${editable ? button('＋ 添加节点', () => addNode(contract)) : nothing}
+    ${editable && button('＋ 添加节点', () => addNode(contract))}
   </div>`
 }
 
@@ -49,14 +48,13 @@ function nodeRow(
     end: tinted(done ? status : due, colour),
     edge: colour,
     buttons: [
-      editable || ownerId === myUser().id
-        ? button(
-            done ? '↺ 重开' : '✔ 完成',
-            () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true }),
-            flag ? 'small main' : 'small',
-          )
-        : nothing,
-      editable ? button('删除', remove, 'small danger') : nothing,
+      (editable || ownerId === myUser().id) &&
+        button(
+          done ? '↺ 重开' : '✔ 完成',
+          () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true }),
+          flag ? 'small main' : 'small',
+        ),
+      editable && button('删除', remove, 'small danger'),
     ],
   })
 }

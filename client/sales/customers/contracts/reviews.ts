@@ -1,9 +1,9 @@
 /** The records of contract reviews, and deciding one. */
 import { RUNS_COMPANY } from '../../../../api/rights'
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
-import { adding, button, ways, callout, card, fold, notes, page, minuteOf } from '../../../kit/page'
+import { html, adding, button, ways, callout, card, fold, notes, page, minuteOf } from '../../../kit/page'
 import { tag, tinted, row, rows, timeline } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { may } from '../../../shell/session/user'
@@ -22,7 +22,7 @@ export function vCtrReviewList() {
           sub: '多轮审查留档 · 法务/领导审核进度',
         },
         adding('＋ 新建合同审查', () => show('vCtrReview')),
-        may(RUNS_COMPANY) ? ways(button('⚙️ 流程配置', to('vCtrFlowSet'))) : nothing,
+        may(RUNS_COMPANY) && ways(button('⚙️ 流程配置', to('vCtrFlowSet'))),
         content,
       ),
     load: () => apiGet('/ctrreview/list'),
@@ -55,10 +55,10 @@ export async function vCtrReviewDetail(id: number) {
       sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
     },
     scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
-    versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
+    versions.length > 1 && card('审查轮次', versionRows(versions)),
     fold('合同正文', html`<p class="lines">${review.text}</p>`),
     elementsCard(items),
-    advice.length ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t))) : nothing,
+    advice.length > 0 && card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t))),
     card('审核流转', [
       steps(review),
       review.flow.length ? nothing : html`<p class="note">未进入审批流程</p>`,
@@ -68,9 +68,8 @@ export async function vCtrReviewDetail(id: number) {
         ? card(waiting.title, decision(review))
         : callout(`当前节点审批人：${waiting.name}`)
       : nothing,
-    review.may_continue
-      ? button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main')
-      : nothing,
+    review.may_continue &&
+      button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main'),
   )
 }
 

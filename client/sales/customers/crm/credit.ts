@@ -1,10 +1,9 @@
 /** Each customer's credit limit against what is outstanding: the CRM's tab, and the credit files, which edit it too. */
-import { html } from 'lit-html'
 import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
-import { adding, button, callout, empty, spread, type View, dotted } from '../../../kit/page'
+import { html, adding, button, callout, empty, spread, type View, dotted } from '../../../kit/page'
 import { fmt, kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/records'
-import { begunBy, ifMay } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, to } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
@@ -38,7 +37,7 @@ export function vCrmCustomers() {
     head: { back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' },
     load: () => customers.load(),
     content: (found) => [
-      ifMay('crm.edit', adding('+ 新增客户', editMainFields)),
+      may('crm.edit') && adding('+ 新增客户', editMainFields),
       rows(found.list, fileRow, empty('还没有客户档案', begunBy('crm.edit'))),
       customers.more(found),
     ],
@@ -52,7 +51,7 @@ function fileRow(customer: CrmRow) {
     button('编辑', () => editMainFields(customer), 'small'),
     button('删除', remove, 'small danger'),
   ]
-  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, ifMay('crm.edit', buttons))
+  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, may('crm.edit') && buttons)
 }
 
 function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {

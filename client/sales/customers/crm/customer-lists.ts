@@ -1,5 +1,5 @@
 /** What the CRM's tabs and sheets share. */
-import { html, nothing } from 'lit-html'
+import { html } from '../../../kit/page'
 import type { Reply } from '../../../../api/contract'
 import type { CustomerList } from '../../../../api/sales/customers/crm'
 import type { Colour } from '../../../kit/colours'
@@ -18,7 +18,7 @@ export const freeCredit = (limit: number, free: number, money: (amount: number) 
 
 /** What a new order is checked with besides, where there is a limit. */
 export const orderedNotBilled = (limit: number, unbilled: number, money: (amount: number) => string) =>
-  limit && unbilled ? html`<p class="note">在手订单未开单 ${money(unbilled)}，下单时一起核对</p>` : nothing
+  !!(limit && unbilled) && html`<p class="note">在手订单未开单 ${money(unbilled)}，下单时一起核对</p>`
 
 /** One screen's list of customers. It begins with the newest, and grows when the user asks for more. */
 export function customerPages() {

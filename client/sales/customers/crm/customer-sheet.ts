@@ -1,6 +1,5 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button, facts, sideBySide } from '../../../kit/page'
 import { field, form, type Form } from '../../../kit/form'
@@ -87,8 +86,8 @@ export function editCustomer(held?: CrmCustomer) {
       sideBySide(customer.fields(...(Object.keys(short) as (keyof typeof short)[]))),
       customer.fields('addr', 'remark'),
     ],
-    live: () => (held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing),
-    beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
+    live: () => held && !may(ASSIGNING) && facts(['负责人', held.owner], ['协同人', held.collabs]),
+    beside: held && button('删除客户', () => remove(held.id), 'danger'),
   })
 }
 

@@ -1,15 +1,14 @@
 /** The sheet with everything about one customer, and the two small sheets that open from it. */
-import { html, nothing } from 'lit-html'
 import { percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail, CustomerFields } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
-import { button, link, card, facts, spread, dotted, minuteOf } from '../../../kit/page'
+import { html, button, link, card, facts, spread, dotted, minuteOf } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, tinted, countedRows, row } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { redraw } from '../../../shell/routing/routing'
 import { dialAddress, priceText } from '../party-details'
@@ -32,15 +31,15 @@ export async function openCustomer(id: number) {
     (self) =>
       html`<div class="stacked">
         ${head(detail)}
-        ${ifMay(
-          'crm.edit',
+        ${
+          may('crm.edit') &&
           html`<div class="buttons">
             ${button('+ 写跟进', () => addFollowUp(id, changed), 'small main')}
             ${button('+ 建商机', () => editOpportunity(undefined, id, changed), 'small')}
             ${button('+ 产品', () => editProduct(id, changed), 'small')}
             ${button('编辑', () => (self.close(), editCustomer(detail.customer)), 'small')}
-          </div>`,
-        )}
+          </div>`
+        }
         ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
       </div>`,
     { id: 'cdMask' },
@@ -97,7 +96,7 @@ function basics({ customer: { contact, phone, addr, taxno, remark }, contacts }:
   return [
     card('基本信息', facts(...Object.values(details).filter((fact) => fact !== undefined))),
     countedRows('联系人', contacts, ({ name, title, is_primary, phone }) =>
-      row({ title: dotted(name, title), mark: is_primary ? tag('主', 'blue') : nothing, end: phone }),
+      row({ title: dotted(name, title), mark: is_primary && tag('主', 'blue'), end: phone }),
     ),
   ]
 }
@@ -111,10 +110,10 @@ function products({ customer: { id }, products }: CrmDetail, changed: () => unkn
       row({
         title: product.name,
         text: dotted(product.spec, product.moq && `起订 ${product.moq}`),
-        end: html`${priceText(product)} ${ifMay('crm.edit', link('改', edit(product)))}`,
+        end: html`${priceText(product)} ${may('crm.edit') && link('改', edit(product))}`,
       }),
     '暂无协议产品',
-    ifMay('crm.edit', link('＋ 添加', edit())),
+    may('crm.edit') && link('＋ 添加', edit()),
   )
 }
 

@@ -1,12 +1,11 @@
 /** The CRM: its five tabs, and the first of them, the customers. */
-import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import { yuan } from '../../../../api/money'
 import type { CrmDashboard, CrmRow } from '../../../../api/sales/customers/crm'
-import { adding, page, spread, type View, dotted } from '../../../kit/page'
+import { html, adding, page, spread, type View, dotted } from '../../../kit/page'
 import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { apiGet } from '../../../shell/requests/rest'
 import { chosenHere, redraw } from '../../../shell/routing/routing'
 import { service, together } from '../../../shell/requests/service'
@@ -50,7 +49,7 @@ export function vCRM(wanted?: Tab): Promise<void> {
       return withTotals(
         () => customers.load(view.query),
         (found) => [
-          ifMay('crm.edit', adding('+ 新增', editCustomer)),
+          may('crm.edit') && adding('+ 新增', editCustomer),
           searchLine(view),
           customerRows(found.list, view.query),
           customers.more(found),
@@ -94,10 +93,7 @@ function customerRows(list: CrmRow[], query: string) {
   const draw = (each: CrmRow) =>
     row({
       title: each.name,
-      mark: [
-        tag(each.level || 'B', levelColour(each.level)),
-        each.need_follow ? tag('待跟进', 'red') : nothing,
-      ],
+      mark: [tag(each.level || 'B', levelColour(each.level)), each.need_follow && tag('待跟进', 'red')],
       edge: each.need_follow ? 'red' : undefined,
       text: [
         dotted(each.contact, each.phone, each.industry),

@@ -1,5 +1,4 @@
 /** The CRM's leads: prospects that aren't customers yet. */
-import { nothing } from 'lit-html'
 import type { Stored } from '../../../../api/records'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
 import { LEAD_STATES } from '../../../../api/sales/customers/states'
@@ -7,7 +6,7 @@ import { adding, button, card, empty, dotted } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { tag, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { isNamedOnPurpose } from '../records'
@@ -15,7 +14,7 @@ import { deleteAfter } from './customer-lists'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }) {
   return [
-    ifMay('crm.edit', adding('+ 新增线索', editLead)),
+    may('crm.edit') && adding('+ 新增线索', editLead),
     card(
       `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
       rows(list, leadRow, empty('还没有线索', begunBy('crm.edit'))),
@@ -32,7 +31,7 @@ function leadRow(lead: Lead) {
     mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [
-      state.open ? button('转为客户', () => convertLead(lead), 'small main') : nothing,
+      state.open && button('转为客户', () => convertLead(lead), 'small main'),
       button('编辑', () => editLead(lead), 'small'),
       button('删除', remove, 'small danger'),
     ],

@@ -1,5 +1,5 @@
 /** The CRM's opportunities by stage, and the funnel that they make. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import {
   CRM_STAGES,
@@ -10,12 +10,12 @@ import {
 } from '../../../../api/sales/customers/crm-rules'
 import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
-import { adding, button, card, panel, empty, spread, dotted } from '../../../kit/page'
+import { html, adding, button, card, panel, empty, spread, dotted } from '../../../kit/page'
 import { hue, hueStyle } from '../../../kit/colours'
 import { fmt, tinted, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { inTrade } from '../../../shell/words/industry-words'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { loaded, saved } from '../../../shell/requests/service'
@@ -32,7 +32,7 @@ export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${shown.newe
 export function opportunitiesTab(groups: Pipeline) {
   const found = STAGE_KEYS.filter((stage) => groups[stage].count)
   return [
-    ifMay('crm.edit', adding('+ 新建商机', editOpportunity)),
+    may('crm.edit') && adding('+ 新建商机', editOpportunity),
     found.length ? nothing : panel(empty('还没有商机')),
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
@@ -60,12 +60,11 @@ function opportunityRow(opp: Opportunity) {
       dotted(customer_name, expect_date && `预计 ${expect_date}`),
       spread(html`<b>${fmt(amount)}</b>`, `赢率 ${win_rate}%`),
     ],
-    buttons: ifMay(
-      'crm.edit',
+    buttons:
+      may('crm.edit') &&
       STAGE_KEYS.filter((stage) => stage !== opp.stage)
         .slice(0, 4)
         .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => moveTo(stage), lookOf(stage))),
-    ),
     open: may('crm.edit') ? () => editOpportunity(opp) : undefined,
   })
 }
@@ -101,7 +100,7 @@ export async function editOpportunity(
     held ? '编辑商机' : '新建商机',
     '保存',
     () => saved(apiPost('/crm/opp/save', body()), { done: '已保存', next: changed }),
-    { id: 'coMask', beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
+    { id: 'coMask', beside: held && button('删除', () => remove(held.id), 'danger') },
   )
   if (!(await loaded(loadLists(CUSTOMERS)))) return
   customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)
@@ -119,7 +118,7 @@ export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank
       </div>`,
       `赢单率 ${conversion}%（${won}胜/${lose}负）`,
     ),
-    rank.length ? card('业绩排行（赢单）', rows(rank, place)) : nothing,
+    rank.length > 0 && card('业绩排行（赢单）', rows(rank, place)),
   ]
 }
 
@@ -128,7 +127,7 @@ function stageBar({ stage, name, count, rate, amount, pct, weighted }: Funnel['f
   return html`<div>
     ${spread(`${name} (${count}个 · ${rate}%)`, fmt(amount))}
     <div class="funnel-bar ${hue(colour)}" .style=${`${hueStyle(colour)}; --share: ${Math.max(3, pct)}%`}>
-      ${pct > 18 ? fmt(weighted) : nothing}
+      ${pct > 18 && fmt(weighted)}
     </div>
   </div>`
 }

@@ -1,5 +1,4 @@
 /** An order of the chain leaves, whole or in part, and is billed. */
-import { nothing } from 'lit-html'
 import type { BodyOf, DataOf } from '../../../../api/contract'
 import { round, sum, yuan } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
@@ -64,25 +63,23 @@ export async function deliverOrder(listed: ListedOrder, wh = ''): Promise<unknow
       })
     return [
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
-      stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
-      heldBack ? callout(heldBack, 'amber') : nothing,
-      missing.length ? note(`还差 ${amountsText(missing)} 没有完工入库，入库后再发。`) : nothing,
-      back.length
-        ? note(`客户退回的 ${amountsText(back)} 要补发的，请先在订单上点「补发」，否则会少发。`)
-        : nothing,
-      offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
-      storesOf(own).length > 1
-        ? ways(
-            button(
-              '换个仓库发',
-              () => fromStore(own, (chosen) => (box.close(), deliverOrder(listed, chosen))),
-              'small',
-            ),
-          )
-        : nothing,
+      stopped && callout(`⚠ ${stopped}`, 'red'),
+      heldBack && callout(heldBack, 'amber'),
+      missing.length > 0 && note(`还差 ${amountsText(missing)} 没有完工入库，入库后再发。`),
+      back.length > 0 &&
+        note(`客户退回的 ${amountsText(back)} 要补发的，请先在订单上点「补发」，否则会少发。`),
+      offer && ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')),
+      storesOf(own).length > 1 &&
+        ways(
+          button(
+            '换个仓库发',
+            () => fromStore(own, (chosen) => (box.close(), deliverOrder(listed, chosen))),
+            'small',
+          ),
+        ),
       entry.view('确认发货', send, {
         live: () => callout(billText(items, chosen(), unbilled)),
-        beside: unbilled ? button('只结算已出库的', () => billSent(order_id)) : nothing,
+        beside: !!unbilled && button('只结算已出库的', () => billSent(order_id)),
       }),
     ]
   })

@@ -1,11 +1,10 @@
 /** The chain's sales orders. */
-import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { amountsText } from '../../../kit/amounts'
-import { adding, button, card, empty, note, dotted, toast, twoLines } from '../../../kit/page'
+import { html, adding, button, card, empty, note, dotted, toast, twoLines } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
 import { dueDay } from '../../../kit/due-day'
@@ -13,7 +12,7 @@ import { fmt, tinted, row, rows } from '../../../kit/records'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { inTrade } from '../../../shell/words/industry-words'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { newestIn } from '../../../shell/requests/mirrors'
 import { loaded, saved, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
@@ -33,7 +32,7 @@ const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不�
 const showWork = () => show('vChain', 'wo')
 
 export const orderTab = (orders: ListedOrder[]) => [
-  ifMay('chain.edit', adding('+ 新建销售订单', newOrder)),
+  may('chain.edit') && adding('+ 新建销售订单', newOrder),
   rows(orders, orderRow, empty('还没有销售订单', begunBy('chain.edit'))),
 ]
 
@@ -177,15 +176,13 @@ async function showOrder(id: number) {
     note(`${order.order_no} · ${SO_STATES[order.status].name}`),
     card('产品明细', lines),
     note(heldBackText(goods.filter(({ of }) => of === order.order_no))),
-    wos.length ? card('关联工单', work) : nothing,
-    isSent
-      ? [
-          note(
-            '发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。早期版本登记的发货没有「撤回」，请按退货开「入库单」，再调低应收。',
-          ),
-          may('wms.edit') ? button('去撤回发货', () => (box.close(), show('vWInOut')), 'small') : nothing,
-        ]
-      : nothing,
+    wos.length > 0 && card('关联工单', work),
+    isSent && [
+      note(
+        '发货登记有误的，由仓库在「出入库管理」撤回：货回到库存，应收和成本一并冲回。早期版本登记的发货没有「撤回」，请按退货开「入库单」，再调低应收。',
+      ),
+      may('wms.edit') && button('去撤回发货', () => (box.close(), show('vWInOut')), 'small'),
+    ],
   ])
 }
 

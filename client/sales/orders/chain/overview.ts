@@ -1,8 +1,7 @@
 /** The whole chain in figures, from purchasing to finance. */
-import { html } from 'lit-html'
 import type { ChainOverview } from '../../../../api/sales/orders/chain'
 import { fmt, tinted } from '../../../kit/records'
-import { card, facts, note } from '../../../kit/page'
+import { html, card, facts, note } from '../../../kit/page'
 
 const priced = (amount?: number) => (amount === undefined ? '🔒' : fmt(amount))
 

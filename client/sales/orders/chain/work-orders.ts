@@ -1,18 +1,18 @@
 /** The chain's work orders, as a list and by production line. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, callout, card, dotted, empty, note, toast, twoLines } from '../../../kit/page'
+import { html, button, callout, card, dotted, empty, note, toast, twoLines } from '../../../kit/page'
 import { ask, isMeant, type Layer, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
 import { fmt, kpi, kpis, progress, tinted, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -32,7 +32,7 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed) {
     rows(
       all,
       workRow,
-      empty('还没有生产工单', ifMay('chain.edit', [note('去销售订单点「转生产」自动生成'), toOrders()])),
+      empty('还没有生产工单', may('chain.edit') && [note('去销售订单点「转生产」自动生成'), toOrders()]),
     ),
   ]
 }
@@ -132,7 +132,7 @@ async function showWorkOrder(id: number) {
         tinted(`库存 ${fmt(stock)} ${unit}`, short ? 'red' : 'green'),
       ),
       edge: short ? 'red' : undefined,
-      buttons: short && isOpen ? ifMay(MAKING, button('领替代料', replace, 'small')) : nothing,
+      buttons: !!(short && isOpen) && may(MAKING) && button('领替代料', replace, 'small'),
     })
   })
   const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
@@ -144,8 +144,8 @@ async function showWorkOrder(id: number) {
     (box) => [
       html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
       card('物料需求', rows(needs, '该产品没有 BOM')),
-      reports.length ? card('报工记录', reported) : nothing,
-      ifMay({ module: ['fin', 'mes'] }, way(box)),
+      reports.length > 0 && card('报工记录', reported),
+      may({ module: ['fin', 'mes'] }) && way(box),
     ],
     { id: 'chainWork' },
   )
@@ -164,7 +164,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
   const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => !WO_STATES[status].begun).length
   return [
     callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
-    groups.length ? nothing : empty('暂无在产工单', ifMay('chain.view', toOrders())),
+    groups.length ? nothing : empty('暂无在产工单', may('chain.view') && toOrders()),
     groups.map(({ line_name, list }) =>
       card(line_name, list.length ? rows(list, draw) : html`<p class="note">空闲</p>`, `${list.length} 单`),
     ),

@@ -1,11 +1,10 @@
 /** One customer with its account, its file, its orders and its receipts. */
-import { html, nothing } from 'lit-html'
 import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { paidShare } from '../../../../api/sales/orders/rules'
-import { actions, button, card, panel, facts } from '../../../kit/page'
+import { html, actions, button, card, panel, facts } from '../../../kit/page'
 import { kpi, kpis, tinted } from '../../../kit/records'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { openFile } from '../../customers/archive/context'
 import { ownerFact } from '../../customers/archive/owners'
 import { productsSection } from '../../customers/archive/products'
@@ -26,7 +25,7 @@ export async function vCustomerDetail(id: string) {
   const use = creditUse(customer)
   const limit = use === undefined ? '不限' : roundedYuan(credit)
   const reached = html`${phone || '—'}
-  ${/\d/.test(phone) ? html`<a class="link" href=${dialAddress(phone)}>📞 拨打</a>` : nothing}`
+  ${/\d/.test(phone) && html`<a class="link" href=${dialAddress(phone)}>📞 拨打</a>`}`
   drawPage(
     {
       back: backTo('返回客户档案', 'openCustomers', { vAging: '返回账龄' }),
@@ -66,10 +65,10 @@ export async function vCustomerDetail(id: string) {
     card(`销售订单（${file.orders.length}）`, orderTable(file.orders, false)),
     card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
     actions(
-      ifMay('erp.edit', [
+      may('erp.edit') && [
         button('💵 登记回款', () => show('vPayNew', id), 'main'),
         button('编辑', () => show('vCustomerEdit', id)),
-      ]),
+      ],
     ),
   )
 }

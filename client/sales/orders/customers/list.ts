@@ -1,16 +1,16 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { inLargeUnit, percent, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { paidShare } from '../../../../api/sales/orders/rules'
-import { adding, card, spread, dotted } from '../../../kit/page'
+import { html, adding, card, spread, dotted } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted, row, rows, entrances } from '../../../kit/records'
 import { loadBehind, restComing } from '../../../shell/requests/behind'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet, settled } from '../../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../../shell/routing/routing'
@@ -35,8 +35,8 @@ export async function openCustomers() {
         title: '👥 客户档案',
         sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
       },
-      ifMay('erp.edit', adding('＋ 新增客户', to('vCustomerNew'))),
-      totals ? figures(totals) : nothing,
+      may('erp.edit') && adding('＋ 新增客户', to('vCustomerNew')),
+      totals && figures(totals),
       search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
       card(
         '销售管理',

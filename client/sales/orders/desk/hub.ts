@@ -8,7 +8,7 @@ import { TRANSPORTING } from '../../../../api/warehouse/duties'
 import { button, step, ways, card, twoLines } from '../../../kit/page'
 import { kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
-import { ifMay, may } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
@@ -30,10 +30,10 @@ export async function vSales() {
     { back: backTo('返回客户档案', 'openCustomers'), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
     figures(totals),
     ways(
-      ifMay('erp.edit', [
+      may('erp.edit') && [
         button('💵 登记回款', () => show('vPayNew'), totals.due ? 'main' : ''),
         button('📦 新建发货单', () => show('vShipNew')),
-      ]),
+      ],
       button('📅 账龄分析', to('vAging')),
       button('📊 销售业绩', to('vSalesPerf')),
       button('🧾 发票管理', to('vInvoices')),

@@ -1,5 +1,5 @@
 /** Sales invoices and the request for one. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { roundedYuan } from '../../../../api/money'
 import type { CustomerOrder, Invoice } from '../../../../api/sales/orders/desk'
@@ -7,14 +7,14 @@ import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { adding, button, link, step, callout, card, panel, facts } from '../../../kit/page'
+import { html, adding, button, link, step, callout, card, panel, facts } from '../../../kit/page'
 import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { begunBy, ifMay, may } from '../../../shell/session/user'
+import { begunBy, may } from '../../../shell/session/user'
 import { newestIn, windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, saved, savedAfterAsking } from '../../../shell/requests/service'
@@ -42,34 +42,32 @@ export async function vInvoices() {
       title: '🧾 发票管理',
       sub: '开票 · 税率 · 客户抬头',
     },
-    ifMay('erp.edit', adding('＋ 新增开票', to('vInvNew'))),
+    may('erp.edit') && adding('＋ 新增开票', to('vInvNew')),
     kpis(
       kpi('发票总数', totals.all, '张', '含待开票'),
       kpi('已开票', totals.issued, '张', '开票完成'),
       kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
       kpi('开票金额', roundedYuan(totals.amount), '', '含税累计'),
     ),
-    uninvoiced.length
-      ? card(`已发货未开票（${uninvoiced.length}）`, [
-          begunBy('erp.edit', undefined, '开票'),
-          rows(uninvoiced, ({ order, party, cus, amount }) =>
-            row({
-              title: cus,
-              text: order,
-              end: roundedYuan(amount),
-              buttons:
-                party && ifMay('erp.edit', button('开票', to('vInvNew', party, order, amount), 'small main')),
-            }),
-          ),
-        ])
-      : nothing,
+    uninvoiced.length > 0 &&
+      card(`已发货未开票（${uninvoiced.length}）`, [
+        begunBy('erp.edit', undefined, '开票'),
+        rows(uninvoiced, ({ order, party, cus, amount }) =>
+          row({
+            title: cus,
+            text: order,
+            end: roundedYuan(amount),
+            buttons:
+              party && may('erp.edit') && button('开票', to('vInvNew', party, order, amount), 'small main'),
+          }),
+        ),
+      ]),
     card('开票列表', [
       monthFilter('开票月份', shownMonth, pick),
-      totals.dated
-        ? callout(
-            `${shownMonth} 已开票 ${roundedYuan(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
-          )
-        : nothing,
+      totals.dated &&
+        callout(
+          `${shownMonth} 已开票 ${roundedYuan(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
+        ),
       table(
         invoices.rows.filter(({ at, reversedAt }) =>
           [at, reversedAt].some((day) => day?.startsWith(shownMonth)),
@@ -129,7 +127,7 @@ function nextStep(invoice: Invoice) {
   const { waiting, issued } = INVOICE_STATES[invoice.st]
   if (waiting)
     return [step('开票', () => issueInvoice(invoice), true), link('撤回', () => withdrawRequest(invoice))]
-  return issued ? link('红冲', () => reverseInvoice(invoice)) : nothing
+  return issued && link('红冲', () => reverseInvoice(invoice))
 }
 
 async function issueInvoice({ id, title, total }: Invoice) {

@@ -1,10 +1,9 @@
 /** This month's orders and receipts, and its largest customers, products and orders. */
-import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { inLargeUnit, percent } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { marketOf, paidShare } from '../../../../api/sales/orders/rules'
-import { actions, button, link, card, empty } from '../../../kit/page'
+import { html, actions, button, link, card, empty } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
 import { barRow, kpi, kpis } from '../../../kit/records'

@@ -1,5 +1,4 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
-import { nothing } from 'lit-html'
 import { csvText } from '../../../../api/csv'
 import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Turnover } from '../../../../api/sales/orders/desk'
@@ -9,7 +8,7 @@ import { kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { copyText } from '../../../kit/links'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/session/audit'
-import { ifMay } from '../../../shell/session/user'
+import { may } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, to, backTo } from '../../../shell/routing/routing'
@@ -82,12 +81,11 @@ export async function vRecon() {
       '逾期应收提醒',
       late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
     ),
-    lines.length
-      ? actionBar(
-          button('⬇ 导出对账单', () => exportReconciliation(lines)),
-          ifMay('erp.edit', button('💵 登记回款', to('vPayNew'), 'main')),
-        )
-      : nothing,
+    lines.length > 0 &&
+      actionBar(
+        button('⬇ 导出对账单', () => exportReconciliation(lines)),
+        may('erp.edit') && button('💵 登记回款', to('vPayNew'), 'main'),
+      ),
   )
 }
 

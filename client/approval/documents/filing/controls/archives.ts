@@ -1,9 +1,8 @@
 /** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
-import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import type { Reply } from '../../../../../api/contract'
 import type { Listed } from '../../../../../api/sales/customers/archive'
-import { link, empty, failed, loading, note } from '../../../../kit/page'
+import { html, link, empty, failed, loading, note } from '../../../../kit/page'
 import { search } from '../../../../kit/choices'
 import { type Layer, sheet } from '../../../../kit/dialogs'
 import { tag, row, rows } from '../../../../kit/records'
@@ -39,7 +38,7 @@ export function pickEntity(kind: ArchiveKind) {
     const draw = (each: ArchiveRecord) =>
       row({
         title: each.label ?? each.name,
-        mark: each.tag ? tag(each.tag, 'blue') : nothing,
+        mark: each.tag && tag(each.tag, 'blue'),
         text: [`👤 ${each.contact || '—'} ｜ 📞 ${each.tel || '—'}`, `📍 ${each.addr || '—'}`],
         open() {
           chosen = entryOf(each)

@@ -1,12 +1,11 @@
 /** The control of each type of field, and the text that a document keeps of it. */
-import { html } from 'lit-html'
 import type { Field as TemplateField } from '../../../../../api/approval/model'
 import { choicesOf } from '../../../../../api/approval/templates'
 import { unitOf } from '../../../../../api/measures'
 import { ymd } from '../../../../kit/dates'
 import type { Field } from '../../../../kit/fieldset'
 import { field } from '../../../../kit/form'
-import { callout } from '../../../../kit/page'
+import { html, callout } from '../../../../kit/page'
 import { orderChoices, pickEntity } from './archives'
 import { amountFault, bareFigure, detailTable, tableText } from './detail-table'
 import type { Control, Entry } from './entry'

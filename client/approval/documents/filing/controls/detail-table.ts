@@ -1,9 +1,8 @@
 /** The detail table: rows of texts with an amount in the last column, and their running total. */
-import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import { round, sum, numberWithUnit, plainNumber, typedNumber } from '../../../../../api/money'
 import { numberIn } from '../../../../../api/measures'
-import { link, note, spread } from '../../../../kit/page'
+import { html, link, note, spread } from '../../../../kit/page'
 import { typed } from '../../../../kit/drawing'
 import type { Control, Entry } from './entry'
 import './detail-table.css'
@@ -66,7 +65,7 @@ export function detailTable(
         link('+ 添加一行', () => change([...rows, blank()])),
         html`合计 <b class="num">¥${totalOf(rows)}</b>`,
       )}
-      ${amounts.length ? note(`合计自动回填到「${amounts.join('」「')}」，也可手动改`) : nothing}`
+      ${amounts.length > 0 && note(`合计自动回填到「${amounts.join('」「')}」，也可手动改`)}`
   }
 }
 

@@ -1,12 +1,11 @@
 /** The controls of attachment and picture fields. The files stay on the device until the document is filed. */
-import { html } from 'lit-html'
 import { attachmentsFault } from '../../../../../api/approval/documents/checks'
 import { namesOf } from '../../../../../api/approval/flows'
 import type { Field } from '../../../../../api/approval/model'
 import { attachmentLimits } from '../../../../../api/approval/templates'
 import { say } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
-import { note } from '../../../../kit/page'
+import { html, note } from '../../../../kit/page'
 import { tinted } from '../../../../kit/records'
 import type { Control } from './entry'
 

@@ -1,6 +1,5 @@
 /** The location control: the device's position or a typed place, and a photo as proof. */
-import { html } from 'lit-html'
-import { button, note, toast } from '../../../../kit/page'
+import { html, button, note, toast } from '../../../../kit/page'
 import { askText } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
 import { field } from '../../../../kit/form'

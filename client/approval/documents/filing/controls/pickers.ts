@@ -1,8 +1,7 @@
 /** Choosing people and departments instead of typing them. Each picker answers when its sheet has closed. */
-import { html } from 'lit-html'
 import { groupBy } from '../../../../../api/groups'
 import { type Who, whoIs } from '../../../../../api/org/who'
-import { actions, button, empty, heading, type View, toast } from '../../../../kit/page'
+import { html, actions, button, empty, heading, type View, toast } from '../../../../kit/page'
 import { search } from '../../../../kit/choices'
 import { type Layer, say, sheet } from '../../../../kit/dialogs'
 import { face } from '../../../../kit/face'
