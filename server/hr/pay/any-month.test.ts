@@ -138,7 +138,6 @@ async function live(month: string, first: number) {
       for (const day of days) if (day > today) known.salary.delete(day)
       if (any(2)) await submit(known.no)
     }
-    if (today < lastDayOf(month) && !any(8)) expect(await submit()).toContain('还没有结束')
     await pay()
   }
 

@@ -6,8 +6,7 @@ import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '
 import type { Stored } from '../../../api/records'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
-import { isWorking } from '../../../api/org/employee-rules'
-import { dayText, lastDayOf, monthText } from '../../../api/times'
+import { dayText, lastDayOf } from '../../../api/times'
 import type { Hears } from '../../base/hears'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
@@ -48,16 +47,12 @@ export const approval: Endpoints<ApprovalApi> = {
       const ownDept = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
       const dept = body.dept === ALL_DEPTS && !scope.all ? ownDept : body.dept
       const { no: emp } = body
-      const { slips: all, employees } = await payrollOf(change, month)
+      const { slips: all } = await payrollOf(change, month)
       const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)
       if (!slips.length) refuse(emp ? '该员工没有待发放的工资条' : '该部门暂无员工')
       const named = emp ? slips[0]!.dept : dept
       const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
       await refuseSecond(change, { month, deptId, emp })
-      if (!isOver(change, month) && (!emp || isWorking(employees.get(emp)!)))
-        refuse(
-          `${monthText(month)}还没有结束，月末最后一天起才能提交核算\n已离职的员工，可在「工资发放」里单独提交`,
-        )
       const totals = payTotals(slips)
       const no = await CALCULATIONS.newKey(
         change,
