@@ -44,8 +44,6 @@ export interface WorkOrder {
   usedUp?: { sku: string; qty: number }[]
   /** What has been received so far, and the newest stock document by which it was. */
   receipt?: Receipt
-  /** What the work on the goods that it has brought into the stores has cost, in yuan. */
-  stored?: { work?: number }
   ops: Operation[]
   /** The hours that were entered for all of it, where it has no operations. */
   whole?: Pick<Operation, 'stdH' | 'actH'>

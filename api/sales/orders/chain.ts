@@ -51,8 +51,8 @@ export interface OrderLine {
   paidFirst?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
-  /** By which papers, also what customers sent back, by its shipment. Others bear the cost of what was `given` to them. */
-  lostBy?: { no: string; qty: number; given?: true }[]
+  /** By which papers, also what customers sent back, by its shipment. */
+  lostBy?: { no: string; qty: number }[]
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has
@@ -91,7 +91,6 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   item: number
   issued: boolean
   mats: Need[]
-  stored?: WorkOrder['stored']
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number; hours?: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>

@@ -145,6 +145,7 @@ export async function useAtLine(
       qty: taken[at]!,
       lacked: (!isPicked && round(used - taken[at]!, 6)) || undefined,
       cost: booked.lines[at]!.cost,
+      work: booked.lines[at]!.work || undefined,
       wo: lines[at]!.wo,
     })),
   }

@@ -11,7 +11,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/refusal'
 import { dayInBooks } from '../../finance/ledger/balances'
-import { bookStock } from '../../warehouse/stock/stock'
+import { bookStock, type Booked as Taken } from '../../warehouse/stock/stock'
 import { inStockUnit } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
@@ -27,11 +27,11 @@ import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 export async function chargeOrder(
   change: InCompany,
   { no, by, wo, order = wo }: ProcessLog,
-  consumed: readonly (Consumed & { cost?: number })[],
+  consumed: readonly (Consumed & Pick<Taken, 'cost' | 'work'>)[],
 ) {
   const items = consumed
     .filter(({ taken, isPicked }) => taken && !isPicked)
-    .map(({ sku, name, unit, taken, cost }) => ({ sku, name, unit, qty: taken, cost }))
+    .map(({ sku, name, unit, taken, cost, work }) => ({ sku, name, unit, qty: taken, cost, work }))
   const workOrder = items.length && (await eitherWorkOrder(change, order))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
@@ -124,19 +124,19 @@ async function pickWithReport(
   const used = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
-    const { moved, cost } = taken.lines[at]!
+    const { moved, cost, work } = taken.lines[at]!
     const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(moved), unit, wh }
     picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
     // What an earlier step has made is no material: the cost of its pieces was reported there.
-    if (input.kind !== '半成品') used.push({ ...pick, cost })
+    if (input.kind !== '半成品') used.push({ ...pick, cost, work })
     else if (row && pick.qty)
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
   }
   for (const { input, row, asked: qty } of await asStocked(change, held))
-    if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined })
+    if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined, work: undefined })
   const items = used
     .filter(({ qty }) => qty)
-    .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
+    .map(({ sku = '', name, qty, unit, cost, work }) => ({ sku, name, qty, unit, cost, work }))
   if (workOrder && items.length) await keepPick(change, workOrder, { items, by, report: no })
   return picks
 }

@@ -24,8 +24,8 @@ export async function chainedOf(reading: InCompany, no = '') {
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */
 export function asOwn(work: ChainWorkOrder): WorkOrder {
-  const { item, part, qty, unit, whole, rates, stored, done_qty: done } = work
-  const shared = { item, part, qty, unit, whole, rates, stored }
+  const { item, part, qty, unit, whole, rates, done_qty: done } = work
+  const shared = { item, part, qty, unit, whole, rates }
   const labour = labourAtSteps(work)
   const { open, begun } = WO_STATES[work.status]
   return {

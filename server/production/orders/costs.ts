@@ -16,7 +16,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { materialFor, perPiece } from '../../../api/sales/orders/rules'
+import { materialFor } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -28,11 +28,12 @@ import { isHeld, WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { billsOf, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
-import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { unpricedWork } from '../structure/process-logs'
 import { asOwn, eitherWorkOrder } from './chained'
+import { costGivenUp } from './made-goods'
 import { forCaller, PICKS, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -42,22 +43,14 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 function workedOn(workOrder: WorkOrder) {
-  const { no, prod, order, item, part, unit, at, receipt } = workOrder
+  const { no, prod, order, item, part, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
   const timed = workOrder.ops.flatMap((op) => (enteredHours(workOrder, op) ? op.name : []))
-  return { no, prod, order, item, part, received: receipt?.qty ?? 0, at, qty, unit, operations, timed }
+  return { no, prod, order, item, part, at, qty, unit, operations, timed }
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
-/** How many pieces of each line came back, or left for something else. */
-const givenUp = CHAIN_ORDERS.derived(({ order_no, items, own }) =>
-  items.flatMap((line, item) => {
-    const given = sum(line.lostBy ?? [], (lost) => (lost.given ? lost.qty : 0))
-    const qty = (own ? line.produced_qty : given) / perPiece(line)
-    return qty ? [[`${order_no} ${item}`, qty] as [string, number]] : []
-  }),
-)
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -135,7 +128,7 @@ const isOutdated = (costed: Pick<Lists['workCosts'], 'direct' | 'settled' | 'sum
 const margins = reckonedFrom(
   [
     ...(['workOrders', 'chainWorkOrders', 'orders', 'chainOrders', 'picks', 'procLogs'] as const),
-    ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
+    ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts', 'stock'] as const),
   ],
   async (reading) => {
     const [own, ofChain] = [await worked(reading), await chained(reading)]
@@ -144,7 +137,7 @@ const margins = reckonedFrom(
     const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
     const all = [...own, ...begun].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
     const sharing = groupBy(all, lineServed)
-    const kept = await sharesKept(reading, sharing)
+    const givenUp = await costGivenUp(reading, all)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
@@ -155,7 +148,8 @@ const margins = reckonedFrom(
       const own = item === undefined ? undefined : paid?.lines?.[item]
       const sale = own ? { amount: own.amount, ordered: own } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
-      const borne = (cost: number) => round(cost * (kept.get(no) ?? 1), 6)
+      const given = (givenUp.get(no) ?? 0) / (material + operations || 1)
+      const borne = (cost: number) => round(cost * Math.max(0, 1 - given), 6)
       return {
         no,
         prod,
@@ -206,18 +200,6 @@ type Sold = Pick<Awaited<ReturnType<typeof sold>>[number], 'amount' | 'ordered'>
 type Worked = ReturnType<typeof workedOn>
 /** Work orders for one product of an order share what that earns. Its parts earn nothing. */
 const lineServed = ({ no, order, item, part }: Worked) => (part ? no : `${order} ${item ?? ''}`)
-
-/** Which share of its cost each work order bears. Whoever has got parts, or goods that were made for another order, bears the rest. */
-async function sharesKept(reading: InCompany, sharing: ReadonlyMap<string, Worked[]>) {
-  const given = new Map((await givenUp(reading)).flat())
-  const kept = new Map<string, number>()
-  for (const [line, works] of sharing) {
-    const gone = given.get(line) ?? sum(works, ({ part, received }) => (part ? received : 0))
-    const made = sum(works, ({ qty }) => qty)
-    for (const { no } of works) kept.set(no, made ? Math.max(0, 1 - gone / made) : 1)
-  }
-  return kept
-}
 
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {

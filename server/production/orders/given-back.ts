@@ -17,7 +17,6 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
-import { addWork } from './made-goods'
 import { keepPick } from './progress'
 import { PICKS } from './records'
 
@@ -85,10 +84,11 @@ export const pickedGoods: Hears['handedOut'] = {
     }
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
-    const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
     const share = qty / held.qty
     const paid = held.cost > 0 ? round(held.cost * share) : undefined
-    const back = { sku, wh, loc, qty, unit, paid }
+    const work = round(held.work * share)
+    const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit, work })], by })
+    const back = { sku, wh, loc, qty, unit, paid, work }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
       ...returns,
@@ -101,12 +101,9 @@ export const pickedGoods: Hears['handedOut'] = {
       undo: `pick ${pick.no}`,
     })
     const { row, cost: booked } = lines.at(-1)!
-    const work = round(held.work * share, 6)
-    await addWork(change, { sku, unit, qty }, work)
     await PICKS.put(change, {
       ...pick,
       costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
-      works: work ? [-work] : undefined,
       laid: laid[0] && -laid[0].qty,
     })
     return row
@@ -128,10 +125,11 @@ async function takenOffLine({ sql, session }: InCompany, no: string, sku: string
 export const keepGivenBack: Hears['givenBack'] = (change, no, goods) =>
   keepPick(change, { no }, { by: change.session.name, items: goods.map(asReturned) })
 
-const asReturned = <Goods extends { qty: number; cost?: number }>(goods: Goods) => ({
+const asReturned = <Goods extends { qty: number; cost?: number; work?: number }>(goods: Goods) => ({
   ...goods,
   qty: -goods.qty,
   cost: goods.cost && -goods.cost,
+  work: goods.work && -goods.work,
 })
 
 /** What lies at the line for the work order comes from there. The rest is in the workshop's hands. */

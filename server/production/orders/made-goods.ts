@@ -3,21 +3,23 @@
  * has cost is a fact about its work order: what that has drawn for so many pieces. The work on it is kept beside.
  */
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { operationsCost, pricedPieces } from '../../../api/production/orders/cost-rules'
 import { spoiltOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
-import { perPiece } from '../../../api/sales/orders/rules'
+import { perPiece, undeliveredOf } from '../../../api/sales/orders/rules'
 import type { Amount } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { madeBy, type Need, needsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
-import { CHAIN_WORK, chainOrderOf } from '../../sales/orders/records'
+import { goodsOf } from '../../sales/orders/chain/store'
+import { CHAIN_ORDERS, CHAIN_WORK, chainOrderOf } from '../../sales/orders/records'
 import { type Costing, gainOf } from '../../warehouse/costs/document-costs'
 import type { More } from '../../warehouse/costs/repriced'
+import { valueOf } from '../../warehouse/costs/values'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { ROUTINGS } from '../structure/records'
@@ -113,40 +115,57 @@ export async function heldByWork({ sql, session }: InCompany, order: string) {
   return cents
 }
 
-/**
- * These goods of a work order have come into the stores, or, below 0, never had. Answers what the work on all that it has brought there has
- * cost.
- */
-export async function withWork(change: InCompany, workOrder: WorkOrder, goods: Goods) {
-  const { receipt: { qty = 0 } = {}, stored } = workOrder
-  const work = qty && (await workOnMade(change, workOrder, qty))
-  await addWork(change, goods, work - (stored?.work ?? 0))
-  return work ? { work } : undefined
-}
-
-/** What the work on so many pieces of a work order has cost, also that on the parts in them. */
-async function workOnMade(reading: InCompany, workOrder: WorkOrder, qty: number) {
-  const parts = sum(await PICKS.all(reading, { of: workOrder.no }), ({ works = [] }) => sum(works))
+/** What the work on what a work order brings into the stores now has cost, also that on the parts in it: by then, it has brought `all`. */
+export async function workOnMade(reading: InCompany, workOrder: WorkOrder, all: number) {
+  const { no, done } = workOrder
+  const parts = sum(await PICKS.all(reading, { of: no }), ({ works = [] }) => sum(works))
   // Its parts were drawn for all that it is to make.
-  const each = operationsCost(workOrder) / Math.max(workOrder.done, qty) + parts / pricedPieces(workOrder)
-  return round(each * qty, 6)
-}
-
-/** These goods have come in, or, below 0, left, with what the work on them has cost. Wages are booked by the month, so the stock's value holds no work: the mean for one piece is kept beside it. */
-export async function addWork(change: InCompany, goods: Goods, cost: number) {
-  const { sql, session } = change
-  const moved = await inStock(change, goods)
-  await sql`update stock_values set work = (work * (qty - ${moved}) + ${cost}) / qty
-    where company = ${session.company} and sku = ${goods.sku} and qty > 0`
-}
-
-/** What the work on so much of the company's goods has cost. */
-export async function workOn(reading: InCompany, goods: Goods) {
-  const { sql, session } = reading
-  const [made] = await sql<{ each: number }>`select work as each from stock_values
-    where company = ${session.company} and sku = ${goods.sku} and work <> 0`
-  return made ? round(made.each * (await inStock(reading, goods)), 6) : 0
+  const each = operationsCost(workOrder) / Math.max(done, all) + parts / pricedPieces(workOrder)
+  const [before] = await reading.sql<{ work: number | null }>`select sum(work) as work from stock_docs
+    where company = ${reading.session.company} and record = ${no} and reason = 'made' and moved > 0`
+  return round(each * all - (before?.work ?? 0), 6)
 }
 
 const inStock = async (reading: InCompany, goods: Goods) =>
   (await inStockUnitIfKnown(reading, goods, (await stockRowOf(reading, goods.sku)) ?? {})) ?? 0
+
+/** What is there for customers' orders and hasn't left yet. */
+const awaited = CHAIN_ORDERS.derived((order) =>
+  order.items.flatMap((line, item) => {
+    const qty = order.own ? 0 : undeliveredOf(line)
+    return qty ? { order: order.order_no, ...goodsOf(order, item, qty) } : []
+  }),
+)
+
+/**
+ * How much of what a work order has cost its sales order doesn't bear, in yuan. That bears the goods that have left for it by their papers,
+ * and those that are there for it: the others lie in the stock, or whoever has taken them bears them.
+ */
+export async function costGivenUp(reading: InCompany, works: readonly Pick<WorkOrder, 'no' | 'part'>[]) {
+  const { sql, session } = reading
+  const moves = await sql<{ order: string; sku: string; maker: string; qty: number; cost: number }>`
+    select order_no as "order", sku, case when reason = 'made' then record else '' end as maker,
+      sum(case when reason = 'issue' then 0 else moved end) as qty,
+      sum(case when moved < 0 then -cost - work else cost + work end) as cost from stock_docs
+    where company = ${session.company} and order_no <> '' and moved <> 0
+      and (reason in ('made', 'sale', 'sold') or (reason = 'issue' and (record = no or undo like 'outside %')))
+    group by 1, 2, 3`
+  for (const goods of (await awaited(reading)).flat()) {
+    const { qty: held, cents, work } = await valueOf(reading, goods.sku)
+    const qty = -(await inStock(reading, goods))
+    moves.push({ ...goods, maker: '', qty, cost: held > 0 ? (toYuan(cents + work) / held) * qty : 0 })
+  }
+  const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
+  const givenUp = new Map<string, number>()
+  for (const goods of groupBy(moves, ({ order, sku, maker }) =>
+    parts.has(maker) ? maker : `${order} ${sku}`,
+  ).values()) {
+    const total = (of: 'qty' | 'cost', isMade: boolean) =>
+      Math.abs(sum(goods, (each) => (Boolean(each.maker) === isMade ? each[of] : 0)))
+    // Some of what the order has got may have come from the stock.
+    const borne = total('cost', false) * Math.min(1, total('qty', true) / total('qty', false))
+    const made = total('cost', true)
+    for (const { maker, cost } of goods) if (made) givenUp.set(maker, cost * (1 - borne / made))
+  }
+  return givenUp
+}

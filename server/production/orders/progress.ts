@@ -19,11 +19,11 @@ import { followOrder } from '../floor/progress'
 import { afterReport, started } from './after-report'
 import { chainedOf } from './chained'
 import { materialPrices } from './costs'
-import { workOn } from './made-goods'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /** Goods for a work order, with what they cost as they left the stock, where that is told. */
-type Picked = MaterialPick['items'][number] & Pick<Booked, 'cost'>
+type Picked = MaterialPick['items'][number] & Taken
+type Taken = Pick<Booked, 'cost' | 'work'>
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
@@ -56,26 +56,29 @@ export async function keepPick(
   const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
   const priceOf = await materialPrices(change)
   const costs = items.map(({ cost, ...item }) => cost || costOfItem(item, priceOf(item)) || null)
-  const works = await Promise.all(items.map((item) => workOn(change, item)))
   return PICKS.put(change, {
     no,
     wo,
     ...pick,
-    items: items.map((item) => ({ ...item, cost: undefined })),
+    items: items.map((item) => ({ ...item, cost: undefined, work: undefined })),
     costs: isDemoCompany(change) ? undefined : costs,
-    works: works.some(Boolean) ? works : undefined,
+    works: worksOf(items),
     at: timeText(),
     st: '已领料',
   })
 }
 
 /** What a pick has cost is known only now that it has left the stock. The demonstration goes by its own price book. */
-export const keepCosts = (change: Acting, pick: Stored<'picks'>, taken: readonly Pick<Booked, 'cost'>[]) =>
+export const keepCosts = (change: Acting, pick: Stored<'picks'>, taken: readonly Taken[]) =>
   PICKS.put(change, {
     ...pick,
     at: momentOf(change),
     costs: pick.costs?.map((usual, at) => taken[at]?.cost || usual),
+    works: worksOf(taken),
   })
+
+const worksOf = (taken: readonly Taken[]) =>
+  taken.some(({ work }) => work) ? taken.map(({ work = 0 }) => work) : undefined
 
 /** Whether its customer's order, if any, still takes goods. */
 export async function isWanted(reading: InCompany, workOrder: WorkOrder) {

@@ -45,7 +45,7 @@ import { bookWork } from '../work-done/book-work'
 import { askIfRight } from '../work-done/doubts'
 import { orderNamed } from './at-step'
 import { eitherWorkOrder } from './chained'
-import { withWork } from './made-goods'
+import { workOnMade } from './made-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
@@ -214,7 +214,14 @@ export const steps: Endpoints<StepsApi> = {
       const fresh = { name: mat, unit: looseUnit(unit), cat: '成品', ...line }
       // What lies in the workshop's own store leaves it by the piece.
       const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
-      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {
+      const received = sum([workOrder.receipt?.qty ?? 0, qty])
+      const now = {
+        ...workOrder,
+        inDone: !isOpen && received >= done,
+        receipt: { ...receipt, qty: received },
+      }
+      const work = await workOnMade(change, now, received)
+      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, work, batch }], {
         as: 'made',
         order: workOrder.order,
         no: receipt.no,
@@ -223,14 +230,7 @@ export const steps: Endpoints<StepsApi> = {
         serves: { kind: 'work', no, rest: true },
         undo: `made ${no}`,
       })
-      const received = sum([workOrder.receipt?.qty ?? 0, qty])
-      const now = {
-        ...workOrder,
-        inDone: !isOpen && received >= done,
-        receipt: { ...receipt, qty: received },
-      }
-      const work = await withWork(change, now, { sku, unit, qty })
-      const stored = await WORKORDERS.put(change, { ...now, stored: work })
+      const stored = await WORKORDERS.put(change, now)
       await costMade(change, no, dayOf(change))
       if (stored.inDone) await followOrder(change, stored)
       for (const follow of heard('received'))
@@ -292,13 +292,11 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   const serves = { kind: 'work', no } as const
   await moveBack(change, papers, { as: 'made', order, serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
-  const now = {
+  await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
-  }
-  const stored = await withWork(change, now, { sku, unit, qty: -qty })
-  await WORKORDERS.put(change, { ...now, stored })
+  })
   await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))
   const store = await warehouseOf(change, wh)
   const [how, what, next] = left ? ['已更正', `实际 ${left}`, ''] : ['已撤回', qty, ' 请按实际数量重新入库']

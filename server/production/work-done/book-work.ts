@@ -141,7 +141,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       inputs: work.entered.inputs,
       worked: work.entered.hours || undefined,
     })
-  const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost }))
+  const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost, work: line[at]!.work }))
   await chargeOrder(change, log, costing)
   return { log, uses, consumed, named, taken: taken ?? [] }
 }

@@ -271,8 +271,8 @@ async function bringBack(change: Acting, log: Log, moves: KeptMoves, usedUp: Wor
   const wo = log.order ?? log.wo
   const order = await eitherWorkOrder(change, wo)
   const lines: StockLine[] = usedUp.map((share) => ({ ...share, wh: LINE_STORE, wo }))
-  for (const { sku, qty, cost, wo } of moves.line.filter((each) => each.qty)) {
-    lines.push({ sku, wh: LINE_STORE, qty, wo, paid: wo ? undefined : (cost ?? 0) })
+  for (const { sku, qty, cost, work, wo } of moves.line.filter((each) => each.qty)) {
+    lines.push({ sku, wh: LINE_STORE, qty, wo, paid: wo ? undefined : (cost ?? 0), work })
   }
   if (lines.length)
     await bookStock(change, lines, {

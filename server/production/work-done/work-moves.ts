@@ -39,7 +39,7 @@ export interface WorkMoves {
    * What left the line-side store. With `wo`, it lay there for that work order, which bears its cost. What the store `lacked` was
    * used all the same.
    */
-  line: { sku: string; qty: number; lacked?: number; cost?: number; wo?: string }[]
+  line: { sku: string; qty: number; lacked?: number; cost?: number; work?: number; wo?: string }[]
   /** What was asked of the line-side store, and the hours that were typed. */
   inputs?: StepInput[]
   worked?: number

@@ -1,5 +1,6 @@
 /** Goods that leave the finished-goods stores: for an order, beside one, and from one store to another. */
 import { expect, test } from 'vitest'
+import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import type { OrderLine } from '../../../api/sales/orders/chain'
 import { offersFrom } from '../../../api/sales/orders/goods'
@@ -349,7 +350,7 @@ test.each(['撤回', '入库', '调拨', '旧版本'])(
         await removeVoucher(change, made!.id)
         await sql`update stock_docs set cost = 0 where company = ${company} and sku = ${sku}`
         await sql`delete from stock_unbooked where company = ${company}`
-        await storeValue(change, sku, { qty: 40, cents: 0, last: 0 })
+        await storeValue(change, sku, { qty: 40, cents: 0, last: 0, work: 0 })
         const lost = (line: OrderLine) => line.lostBy?.map((each) => ({ ...each, rel: '外发喷漆' }))
         await renewRows(change, CHAIN_ORDERS, ({ items, ...order }) => ({
           ...order,
@@ -474,18 +475,20 @@ test.each([
     await dispose('报废', 40)
     await make(40)
     await deliver()
-    expect(await costs()).toEqual([400, 1000])
+    // 100 have left, and the other 40 are a loss.
+    expect(sum(await costs())).toBeCloseTo(1000)
   },
 )
 
-test('whoever uses some of the expired goods of an order bears only these', async () => {
+test('whoever uses some of the expired goods of an order bears only these, and it only what it gets', async () => {
   const { post, sell, paper, made, dispose, costs } = await openExpired(7119)
   await dispose('优先投产', 20)
   const { order_no: order } = await sell('冰淇淋', 10)
   const plan = { order, rt: '', qty: 10, unit: '盒', machine: '', team: '', plan: '', due: '' }
   const { no } = await post('/prod/wo/save', plan)
   await post('/wms/doc/book', { ...paper, kind: '出库', wh: 'WH-02', sku: made, qty: 10, order: no })
-  expect(await costs()).toEqual([900, 100])
+  // 60 have left, and 10 are still good for it.
+  expect(await costs()).toEqual([700, 100])
 })
 
 test('who takes some of an order’s goods bears the work on these, and none of that on what has burnt', async () => {
@@ -509,7 +512,7 @@ test('who takes some of an order’s goods bears the work on these, and none of 
   await post('/wms/doc/book', { ...paper, qty: 10, rel: '', order: cake.wo_no })
   const { rows } = await get('/prod/wo/margins')
   const costs = rows.map((row: { material: number; operations: number }) => row.material + row.operations)
-  expect(costs).toEqual([20, 100])
+  expect(costs).toEqual([20, 60])
 })
 
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {

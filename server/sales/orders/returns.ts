@@ -27,7 +27,7 @@ import { type Bill, receivableRows, soldCents } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
 import { orderGotBack } from './dispatch'
-import { CHAIN_ORDERS, chainOrderOf, SHIPMENTS } from './records'
+import { chainOrderOf, SHIPMENTS } from './records'
 
 /** After half a year, nobody sends goods back. */
 const since = () => dayText(-180)
@@ -88,13 +88,14 @@ export const soldGoods: Hears['handedOut'] = {
     const returned = await asSent(change, shipment, { qty, unit })
     const { billed } = returned ? await countBack(change, shipment, returned) : { billed: 1 }
     const out = returned ? await papersFor(change, shipment) : []
-    const paid = out.length ? (sum(out, ({ cost }) => cost) / sum(out, (each) => each.qty)) * qty : 0
+    const costOf = (part: 'cost' | 'work') =>
+      out.length ? round((sum(out, (each) => each[part]) / sum(out, (each) => each.qty)) * qty) : undefined
     const source = order || no
     const goods = toldOf(shipment, name, { qty, unit })
     if (billed > 0)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    const goodsBack = { sku, wh, loc, unit, qty, paid: round(paid) || undefined }
+    const goodsBack = { sku, wh, loc, unit, qty, paid: costOf('cost') || undefined, work: costOf('work') }
     const record = batchedFor(shipment)
     const { lines } = await bookStock(change, [goodsBack], {
       ...soldBy(out),
@@ -169,7 +170,6 @@ async function countBack(change: Acting, before: Shipment, returned: number) {
   const shipment = await SHIPMENTS.put(change, { ...after, back, backAt })
   const billed = round(billedBack(shipment) - billedBack(before), 6)
   await noteReturned(change, shipment, billed)
-  if (billed) await lostMore(change, shipment, billed)
   return { shipment, billed }
 }
 
@@ -209,19 +209,6 @@ async function noteReturned(change: InCompany, shipment: Shipment, billed: numbe
   const returned_qty = round((own.line.returned_qty ?? 0) + round(own.inUnit(billed), 6), 6)
   if (returned_qty < 0 && own.line.replaced) refuse('退回的货已安排补发，不能撤回')
   await storeOrder(change, own.changed({ returned_qty: Math.max(0, returned_qty) || undefined }))
-}
-
-/** So many more billed goods of a shipment have come back than was thought, or, below 0, fewer: their order bears the cost of those again. */
-async function lostMore(change: InCompany, shipment: Shipment, billed: number) {
-  const served = await lineOf(change, shipment)
-  if (!served || shipment.served?.unmade) return
-  const { lostBy = [] } = served.line
-  const { no } = shipment
-  const { qty: before = 0 } = lostBy.find((lost) => lost.no === no) ?? {}
-  const qty = Math.max(0, round(before + served.inUnit(billed), 6))
-  const others = lostBy.filter((lost) => lost.no !== no)
-  const now = qty ? [...others, { no, qty, given: true as const }] : others
-  await CHAIN_ORDERS.put(change, served.changed({ lostBy: now.length ? now : undefined }))
 }
 
 /**

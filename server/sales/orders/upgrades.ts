@@ -3,7 +3,9 @@ import { LOSS, RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WITH_BILL } from '../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { foldedName } from '../../../api/names'
@@ -16,6 +18,7 @@ import { postReceipt, receiptKey } from '../../finance/ledger/receipt-vouchers'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { OPENED } from '../../finance/ledger/typed-bills'
 import { dispatchedFor } from '../../production/orders/chained'
+import { WORKORDERS } from '../../production/orders/records'
 import { linesOf } from '../../finance/ledger/vouchers'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { noteOutside } from '../../warehouse/documents/outside'
@@ -204,9 +207,14 @@ export const codesOfMadeGoods: Upgrade = async (change) => {
       await storeRow(change, { ...row, qty: 0 })
     }
     const [made, others] = [await valueOf(change, from), await valueOf(change, sku)]
-    const all = { ...others, qty: round(others.qty + made.qty, 6), cents: others.cents + made.cents }
+    const all = {
+      ...others,
+      qty: round(others.qty + made.qty, 6),
+      cents: others.cents + made.cents,
+      work: others.work + made.work,
+    }
     await storeValue(change, sku, all)
-    await storeValue(change, from, { qty: 0, cents: 0, last: 0 })
+    await storeValue(change, from, { qty: 0, cents: 0, last: 0, work: 0 })
     const { company } = session
     await sql`update batches set sku = ${sku} where company = ${company} and sku = ${from}`
     await sql`update kept_goods set sku = ${sku} where company = ${company} and sku = ${from}`
@@ -263,13 +271,27 @@ export const costsOfMadeGoods: Upgrade = async (change) => {
   const { company } = session
   await sql`update stock_docs set reason = 'made' where company = ${company} and reason = 'issue' and moved > 0
     and (undo like 'finish %' or undo like 'made %')`
-  await renewRows(change, CHAIN_ORDERS, (order) => {
-    if (!order.items.some(({ lostBy }) => lostBy)) return undefined
-    const now = ({ no, qty, voucher, cents }: Lost) => {
-      return { no, qty, given: voucher || cents ? (true as const) : undefined }
+  // What others bear of a work order's cost stood with it, and with the line of its order.
+  type Maker = Pick<WorkOrder, 'no' | 'order' | 'item' | 'part'> & { stored?: { work?: number } }
+  type Lost = NonNullable<OrderLine['lostBy']>[number] & { cents?: number; work?: number }
+  const giveUp = ({ no, order }: Maker, yuan: number) =>
+    sql`update stock_docs set order_no = ${order}, work = ${yuan} * moved / (select sum(moved) from stock_docs as own
+          where own.company = ${company} and own.record = ${no} and own.reason = 'made' and own.moved > 0)
+      where company = ${company} and record = ${no} and reason = 'made' and moved > 0`
+  const makers: Maker[] = [
+    ...(await WORKORDERS.all(change)),
+    ...(await CHAIN_WORK.all(change)).map((work) => ({ ...work, no: work.wo_no, order: work.order_no })),
+  ]
+  for (const maker of makers) if (maker.stored?.work) await giveUp(maker, maker.stored.work)
+  for (const { order_no, items, status } of await CHAIN_ORDERS.all(change))
+    for (const [line, { lostBy = [] }] of SO_STATES[status].open ? [] : items.entries()) {
+      const given = sum(lostBy, ({ cents = 0, work = 0 }: Lost) => toYuan(cents) + work)
+      const maker = makers.find(({ order, item = 0, part }) => order === order_no && item === line && !part)
+      if (!given || !maker) continue
+      await giveUp(maker, given)
+      await sql`update stock_docs set work = -cost
+        where company = ${company} and order_no = ${order_no} and reason in ('sale', 'sold')`
     }
-    return { ...order, items: order.items.map((line) => ({ ...line, lostBy: line.lostBy?.map(now) })) }
-  })
   for (const { id, order_no, own } of await CHAIN_ORDERS.open(change)) {
     const works = [
       ...(await CHAIN_WORK.all(change, { of: id })).flatMap(({ part, wo_no }) => (part ? [] : wo_no)),

@@ -23,6 +23,8 @@ export interface Costing {
   moved: number
   /** What they have cost, in yuan. */
   cost: number
+  /** What the work on them has cost. Wages are booked by the month, so the stock's value holds none of it. */
+  work: number
   priced: Priced
 }
 
@@ -33,6 +35,7 @@ export const NO_COST = {
   record: '',
   moved: 0,
   cost: 0,
+  work: 0,
   priced: '',
 } as const
 
@@ -93,7 +96,7 @@ export const costingOf = (
   sku: string,
   { since = 0, record = '' } = {},
 ) => sql<Costing>`
-  select id, no, reason, order_no, record, undo, at, moved, cost, priced from stock_docs
+  select id, no, reason, order_no, record, undo, at, moved, cost, work, priced from stock_docs
   where company = ${company} and sku = ${sku} and id >= ${since} and (moved <> 0 or reason = 'outside') and (${record} = '' or record = ${record})
   order by id`
 

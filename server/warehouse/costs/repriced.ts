@@ -5,7 +5,7 @@
  * were ¥100: of the ¥1,800 less, the order gets ¥450, and the stock the rest.
  */
 import { round, sum } from '../../../api/money'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, nextVersion } from '../../base/lists'
 import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
 import { isKnown, lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
 
@@ -82,6 +82,8 @@ export async function reprice(
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
   await storeValue(change, sku, { ...present, cents, last: right.last })
+  // Reports on what goods have cost are reckoned again.
+  await nextVersion(change, 'stock')
   return taken
 }
 

@@ -16,9 +16,10 @@ export const valueTables = [
     cents bigint not null, primary key (company, settlement, month, cause))`,
   ),
   `alter table stock_values add column made double precision not null default 0`,
-  // What the work on one has cost, in yuan. The value holds none.
+  // What the work on one has cost, in yuan; later that on all of them, in cents. The value holds none.
   `alter table stock_values add column work double precision not null default 0`,
-  `alter table stock_values drop column made`,
+  `update stock_values set work = round(work * (qty - made) * 100);
+  alter table stock_values drop column made`,
 ]
 
 export const invoicedTables = [
@@ -118,4 +119,6 @@ export const invoicedTables = [
   alter table stock_docs drop column share;
   create index stock_docs_by_work on stock_docs (company, record) where reason in ('issue', 'line', 'made');
   create index stock_docs_by_order on stock_docs (company, order_no) where order_no <> ''`,
+  // What the work on the goods has cost, in yuan, beside their material.
+  `alter table stock_docs add column work double precision not null default 0`,
 ]

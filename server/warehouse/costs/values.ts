@@ -17,6 +17,11 @@ export interface Value {
   last: number
 }
 
+/** What the work on them has cost stands beside, in cents. Wages are booked by the month, so no account of the stock holds it. */
+export interface Held extends Value {
+  work: number
+}
+
 /** By which price goods came in or left: that of the others in the stock, their own, or the one of the material's master. */
 export type Priced = '' | 'own' | 'master'
 
@@ -25,36 +30,45 @@ interface Moved {
   qty: number
   /** In cents; below 0 where it is taken back. */
   paid?: number
+  /** The work on them, likewise. */
+  work?: number
   /** What the goods were worth when they moved, where that was before others. */
   before?: Value
   /** What the master says of one, in cents. It is asked only where no goods in stock tell. */
   price: () => Promise<number>
 }
 
-export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Value> {
-  const [held] = await sql<Value>`
-    select qty, cents, last from stock_values where company = ${session.company} and sku = ${sku}`
-  return held ?? { qty: 0, cents: 0, last: 0 }
+export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Held> {
+  const [held] = await sql<Held>`
+    select qty, cents, last, work from stock_values where company = ${session.company} and sku = ${sku}`
+  return held ?? { qty: 0, cents: 0, last: 0, work: 0 }
 }
 
-export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last }: Value) => sql`
-  insert into stock_values (company, sku, qty, cents, last)
-  values (${session.company}, ${sku}, ${qty}, ${cents}, ${last})
-  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
+export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last, work }: Held) => sql`
+  insert into stock_values (company, sku, qty, cents, last, work)
+  values (${session.company}, ${sku}, ${qty}, ${cents}, ${last}, ${work})
+  on conflict (company, sku) do update
+    set qty = excluded.qty, cents = excluded.cents, last = excluded.last, work = excluded.work`
 
-/** Answers what the stock gained, in cents, and by which price. */
-export async function revalue(change: InCompany, sku: string, { qty, paid, price, ...moved }: Moved) {
+/** Answers what the stock gained, in cents, also of work, and by which price. */
+export async function revalue(
+  change: InCompany,
+  sku: string,
+  { qty, paid, work: own, price, ...moved }: Moved,
+) {
   const present = await valueOf(change, sku)
   const { before = present } = moved
   const priced: Priced = paid !== undefined ? 'own' : qty < 0 || isKnown(before) ? '' : 'master'
   const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
   const gained = after.cents - before.cents
+  const worked = own ?? (present.qty > 0 ? Math.round((Math.max(0, present.work) / present.qty) * qty) : 0)
   await storeValue(change, sku, {
     ...after,
     qty: round(present.qty + qty, 6),
     cents: present.cents + gained,
+    work: present.work + worked,
   })
-  return { gained, priced }
+  return { gained, worked, priced }
 }
 
 /** Whether others tell what goods cost that come without a price. */

@@ -28,7 +28,7 @@ type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoa
   Partial<Pick<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at'>> & {
     vid?: string
     undo?: string
-    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced'>
+    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'work' | 'priced'>
     entered?: Entered
   }
 
@@ -51,7 +51,7 @@ export async function addDocument(change: Booker, document: NewDocument) {
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST, id = newId() } = document
   const { in: comesIn, out: leaves, counted, unseen } = DOCUMENT_KINDS[kind]
-  const { reason, order_no, record, moved, cost, priced } = costing
+  const { reason, order_no, record, moved, cost, work, priced } = costing
   const { entered = { ...UNASKED, user_id: session.user } } = document
   const { booking, road, user_id, serves, served, party } = entered
   if (undo && !undoOf(undo)) throw new Error(`No onUndo says how to take back "${undo}"`)
@@ -59,10 +59,10 @@ export async function addDocument(change: Booker, document: NewDocument) {
     throw new Error(`DOCUMENT_KINDS doesn't say whether taking back "${kind}" brings goods or removes them`)
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
-      order_no, record, moved, cost, priced, booking, road, serves, served, party, demo)
+      order_no, record, moved, cost, work, priced, booking, road, serves, served, party, demo)
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
       ${by || session.name}, ${user_id}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
-      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${booking}, ${road}, ${serves}, ${served}, ${party}, 0)`
+      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${work}, ${priced}, ${booking}, ${road}, ${serves}, ${served}, ${party}, 0)`
   if (!counted && !unseen)
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)

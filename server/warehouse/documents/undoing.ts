@@ -102,9 +102,13 @@ export async function moveBack(
       const line = { sku, wh, unit, batched: qty > 0 ? ('undone' as const) : undefined }
       const short = (held: number) =>
         `${mat} 只剩 ${held} ${unit}，其余已出库或调走。\n请填实际入库的数量；调走的，请先调回`
-      const paid = toYuan(cents)
+      const [paid, work] = [toYuan(cents), round(paper.work * part, 6)]
       const batch = qty < 0 ? await batchOf(change, paper) : undefined
-      lines.push(hadLeft(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short, batch })
+      lines.push(
+        hadLeft(kind)
+          ? { ...line, qty, paid, work }
+          : { ...line, qty: -qty, paid: -paid, work: -work, short, batch },
+      )
     }
     // Whoever has used these goods has used others, at the cost of those.
     if (never.size) await correctCosts(change, { sku, more, never, summary })
@@ -139,8 +143,9 @@ export async function mistakeIn({ sql, session }: InCompany, papers: readonly Pa
 const OUT = states(DOCUMENT_KINDS, 'out')
 
 /** Its cost has been put right by then. */
-const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved }: Paper) =>
-  sql`update stock_docs set qty = ${left}, moved = ${round((moved * left) / (qty + left), 6)}
+const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved, work }: Paper) =>
+  sql`update stock_docs set qty = ${left}, moved = ${round((moved * left) / (qty + left), 6)},
+      work = ${round((work * left) / (qty + left), 6)}
     where company = ${session.company} and id = ${id}`
 
 /** Documents that were a mistake stay in the log, and say so. */

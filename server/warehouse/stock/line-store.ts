@@ -16,7 +16,7 @@ export async function useUp(change: Booker, wo: string) {
 }
 
 /** What a work order has given back, each with what it had cost. */
-type GivenBack = { sku: string; name: string; qty: number; unit: string; cost: number }[]
+type GivenBack = { sku: string; name: string; qty: number; unit: string; cost: number; work: number }[]
 
 declare module '../../base/hears' {
   interface Hears {
@@ -35,8 +35,8 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
   const order = shares[0]?.order_no
   if (!lines.length) return
   const booked = await bookStock(change, lines, { as: 'line', order, record: wo, rel: `${wo} 线边余料退回` })
-  const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0 }) =>
-    row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost }] : [],
+  const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0, work = 0 }) =>
+    row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost, work: -work }] : [],
   )
   for (const keep of heard('givenBack')) await keep(change, wo, goods)
 }

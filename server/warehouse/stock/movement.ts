@@ -32,6 +32,8 @@ export interface StockLine {
    * had cost, below 0.
    */
   paid?: number | 'parts'
+  /** What the work on it has cost, likewise. What has neither is like the others in the stock. */
+  work?: number
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
   /**
@@ -158,6 +160,8 @@ export interface Booked {
   returned?: readonly { batch_no: string; qty: number }[]
   /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
+  /** The same of the work on its goods. */
+  work?: number
   priced?: Priced
   /** The document in whose place these goods have moved, if that isn't the end. */
   place?: number

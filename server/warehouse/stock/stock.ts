@@ -112,7 +112,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 /** Each movement is told by a row. Where another record tells of it, such as a report at the line, nobody sees it. Answers its id. */
 async function logMove(
   change: Booker,
-  { row, moved, converted, cost = 0, priced, place }: Booked,
+  { row, moved, converted, cost = 0, work = 0, priced, place }: Booked,
   booked: readonly Booked[],
   {
     as,
@@ -128,7 +128,8 @@ async function logMove(
   if (!row || !moved) return undefined
   const { log }: Move = MOVES[as]
   const isSeen = log && !isBookedByStore(row, moved, booked)
-  const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost) }
+  const costs = { cost: Math.abs(cost), work: Math.abs(work) }
+  const goods = { reason: as, order_no: order, record, moved: converted, ...costs }
   const costing = priced === undefined ? { ...NO_COST, reason: as, order_no: order } : { ...goods, priced }
   const { name: mat, sku, unit, wh } = row
   const id = place ? await placeAfter(change, place) : newId()
@@ -231,8 +232,8 @@ async function valueOf(
   booked: readonly Booked[],
   { as, place, serves }: Movement,
 ) {
-  const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
-  for (const [at, { wo, paid }] of lines.entries()) {
+  const net = new Map<string, { qty: number; paid?: number | 'parts'; work?: number }>()
+  for (const [at, { wo, paid, work = paid === undefined ? undefined : 0 }] of lines.entries()) {
     const { row, moved, converted } = booked[at]!
     if (wo || !row || !moved) continue
     if (typeof paid === 'number' && paid && as === 'purchase')
@@ -240,22 +241,26 @@ async function valueOf(
     const before = net.get(row.sku)
     const cents =
       typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
-    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
+    const works = work === undefined ? before?.work : (before?.work ?? 0) + toCents(work)
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents, work: works })
   }
   const ofGoods = groupBy(
     booked.filter((_, at) => !lines[at]!.wo),
     ({ row }) => row?.sku,
   )
-  let gained = 0
-  for (const [sku, { qty, paid }] of net) {
+  let [gained, worked] = [0, 0]
+  for (const [sku, { qty, paid, work: own }] of net) {
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
     const before = place ? await valueThen(change, sku, place, qty) : undefined
     const price = () => priceOf(change, sku)
-    const worth = await revalue(change, sku, { qty, paid: cents, before, price })
+    const work = paid === 'parts' ? -worked : own
+    const worth = await revalue(change, sku, { qty, paid: cents, work, before, price })
     gained += worth.gained
+    worked += worth.worked
     for (const each of ofGoods.get(sku)!) {
       each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)
+      each.work = round((-toYuan(worth.worked) * each.converted) / qty, 6)
       each.priced = worth.priced
       each.place = before && place
     }

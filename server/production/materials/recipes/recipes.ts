@@ -102,7 +102,7 @@ export const recipes: Endpoints<RecipesApi> = {
       })
       const takenOf = ({ sku }: { sku: string }) => {
         const own = booked.lines.filter(({ row }) => row?.sku === sku)
-        return { cost: sum(own, ({ cost = 0 }) => cost) }
+        return { cost: sum(own, ({ cost = 0 }) => cost), work: sum(own, ({ work = 0 }) => work) }
       }
       await keepCosts(change, picked, items.map(takenOf))
       await audit(change, 'BOM领料', `${no} ${items.length}项`)

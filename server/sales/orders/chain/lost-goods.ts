@@ -13,7 +13,7 @@ import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, whoSells } from '../records'
 
 /** Whoever buys or uses them bears their cost. */
-export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, as, rel, record, lines }) => {
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, record, lines }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -42,8 +42,7 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, as, rel,
       const wanted = await inStockUnit(change, goods, (await stockRowOf(change, sku))!)
       left.set(sku, rest(there, wanted))
       const qty = round(all * Math.min(1, there / wanted), 6)
-      const given = as === 'sale' || as === 'issue' || undefined
-      const lost = { no, qty, given }
+      const lost = { no, qty }
       const lost_qty = round((line.lost_qty ?? 0) + qty, 6)
       items[item] = { ...line, lost_qty, lostBy: [...(line.lostBy ?? []), lost] }
     }

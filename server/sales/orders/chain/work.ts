@@ -26,7 +26,7 @@ import { costMade } from '../../../finance/ledger/later-costs'
 import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { asOwn } from '../../../production/orders/chained'
-import { withWork } from '../../../production/orders/made-goods'
+import { workOnMade } from '../../../production/orders/made-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
 import { addedTo, keepCosts } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
@@ -120,9 +120,13 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const goods = goodsMadeBy(order, work, qty)
       const left = rest(leftOf(work), bad_qty)
-      const batch_no = qty ? await storeGoods(change, work, goods, wh) : undefined
-
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty, hours }
+      const done_qty = round(work.done_qty + qty, 6)
+      const taken = addedTo(work.hours, FINISHED, hours)
+      const status = after(WO_STATES, work.status, rest(left, qty) ? 'begins' : 'ends')
+      const now = { ...work, done_qty, reports: [...work.reports, report], hours: taken, status }
+      const batch_no = qty ? await storeGoods(change, now, goods, wh) : undefined
+
       const line = order.items[work.item]!
       const { unit } = work.part ? work : line
       // What was reported at the product's last step has been counted as made already, also the spoilt pieces: of 100 that were
@@ -132,12 +136,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const made = { qty: Math.max(0, finished), bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
-      const done_qty = round(work.done_qty + qty, 6)
-      const taken = addedTo(work.hours, FINISHED, hours)
-      const status = after(WO_STATES, work.status, rest(left, qty) ? 'begins' : 'ends')
-      const now = { ...work, done_qty, reports: [...work.reports, report], hours: taken, status }
-      const stored = qty ? await withWork(change, asOwn(now), goods) : work.stored
-      await CHAIN_WORK.put(change, { ...now, stored })
+      await CHAIN_WORK.put(change, now)
       await costMade(change, work.wo_no, report.wd)
       const produced_qty = round(line.produced_qty + qty, 6)
       if (!work.part) await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
@@ -210,8 +209,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   if (!work.part) await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
   const serves = { kind: 'work', no } as const
   await moveBack(change, papers, { as: 'made', order: order_no, serves })
-  const goods = goodsMadeBy(order, work, good_qty)
-  const { sku, qty, unit } = goods
+  const { sku, qty, unit } = goodsMadeBy(order, work, good_qty)
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
 
   // What was reported at the product's last step has been made all the same.
@@ -236,8 +234,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
     }),
   }
   if (leftOf(now)) now.status = after(WO_STATES, status, 'reopens')
-  const stored = await withWork(change, asOwn(now), { ...goods, qty: -qty })
-  await CHAIN_WORK.put(change, { ...now, stored })
+  await CHAIN_WORK.put(change, now)
   await costMade(change, no, report.wd)
   const [how, what] = left ? ['已更正', `实际 ${left}`] : ['已撤回', qty]
   const text = `${no} ${work.product_name} ${what} ${unit}${left ? '' : '，请按实际数量重新完工'}`
@@ -247,12 +244,13 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
 /** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
 async function storeGoods(
   change: Acting,
-  { id, wo_no, order_no, reports }: ChainWorkOrder,
+  now: ChainWorkOrder,
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
 ) {
+  const { id, wo_no, order_no, reports, done_qty } = now
   const fresh = { name, cat: '成品', unit: looseUnit(unit) }
-  const line = { sku, wh, qty, unit, fresh, paid: 0 }
+  const line = { sku, wh, qty, unit, fresh, paid: 0, work: await workOnMade(change, asOwn(now), done_qty) }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     as: 'made',
@@ -261,7 +259,7 @@ async function storeGoods(
     loc: '—',
     rel: `完工入库 ${wo_no}`,
     date,
-    undo: `finish ${id}/${reports.length}`,
+    undo: `finish ${id}/${reports.length - 1}`,
   })
   const batch_no = lines[0]!.batch!
   await raiseInspection(change, {

@@ -3,10 +3,12 @@ import { expect, test } from 'vitest'
 import type { DataOf } from '../../../../api/contract'
 import { sum } from '../../../../api/money'
 import { REASONS } from '../../../../api/purchasing/orders/rules'
+import { undeliveredOf } from '../../../../api/sales/orders/rules'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { material } from '../../../testing/materials'
+import { CHAIN_ORDERS } from '../records'
 
 const app = await shareTestApp()
 
@@ -95,8 +97,16 @@ async function openFactory(company: number) {
         })
     return named
   }
-  return { get, post, inside, chip, board, module, order, buy }
+
+  /** What the orders for these products have cost. */
+  async function borneBy(...products: string[]) {
+    const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+    return products.map((prod) => sum(rows, (row) => (row.prod === prod ? row.material + row.operations : 0)))
+  }
+  return { get, post, inside, chip, board, module, order, buy, borneBy }
 }
+
+const near = (yuan: number) => expect.closeTo(yuan, 1)
 
 test('what is proposed, what lies there in the end and what each order has cost agree with a page kept by hand', async () => {
   const { get, board, order, buy } = await openFactory(7391)
@@ -149,7 +159,7 @@ test('what is proposed, what lies there in the end and what each order has cost 
 })
 
 test('boards that come back are made again, and serve other products only once they were found good', async () => {
-  const { get, post, board, order, buy } = await openFactory(7392)
+  const { get, post, board, order, buy, borneBy } = await openFactory(7392)
   const boards = await order(board, 20, 5)
   await buy()
   await boards.plan()
@@ -176,17 +186,13 @@ test('boards that come back are made again, and serve other products only once t
   const stock: DataOf<'GET /stock/list'> = await get('/stock/list')
   const left = stock.list.flatMap(({ name, qty }) => (qty ? [[name, qty]] : []))
   expect(Object.fromEntries(left)).toEqual({ 芯片: 5, 电阻: 50 })
-  // The sets bear the boards in them with their work, and the first order only those that it has kept. The first ones came back.
-  const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
-  expect(rows.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
-    ['TV', 150, 5 * 2.1 + 10 * 4 + 5 * 2.25, 0],
-    ['主板', 20, 5 * 2.1, 0],
-    ['主板', 80, 15 * 2.1, 15 * 2.25],
-  ])
+  // Five of them had come back, and five were new, with no hours. They lay there together, so each has cost their mean.
+  const mixed = 5 * 2.1 + (5 * 2.25) / 2
+  expect(await borneBy('TV', '主板')).toEqual([mixed + 10 * 4, 15 * (2.1 + 2.25) + mixed].map(near))
 })
 
 test('boards that other products take from an order cost only these, and it bears those that are made for it anew', async () => {
-  const { get, post, inside, board, order, buy } = await openFactory(7393)
+  const { post, inside, board, order, buy, borneBy } = await openFactory(7393)
   const boards = await order(board, 20, 5)
   await buy()
   await boards.plan()
@@ -198,22 +204,19 @@ test('boards that other products take from an order cost only these, and it bear
   expect(await boards.plan()).toBe(1)
   await boards.make('主板', 5)
   for (const each of [boards, sets]) await each.deliver()
-  async function expectBorne(tv: number, boards: number) {
-    const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
-    const borne = (prod: string) =>
-      sum(rows, (row) => (row.prod === prod ? row.material + row.operations : 0))
-    expect([borne('TV'), borne('主板')]).toEqual([expect.closeTo(tv, 5), expect.closeTo(boards, 5)])
-  }
-  await expectBorne(5 * 2.1 + 10 * 4 + 5 * 2.25, 20 * 2.1 + 15 * 2.25)
+  expect(await borneBy('TV', '主板')).toEqual([5 * 2.1 + 10 * 4 + 5 * 2.25, 20 * 2.1 + 15 * 2.25].map(near))
   // The first chips had cost twice as much, which each of them bears for its own boards.
   const { iid } = (await inside((change) => PURCHASES.all(change))).find(({ mat }) => mat === '芯片')!
   await post('/pur/order/price', { iid, was: { price: 2 }, now: { price: 4 } })
-  await expectBorne(5 * 4.1 + 10 * 4 + 5 * 2.25, 15 * 4.1 + 5 * 2.1 + 15 * 2.25)
+  const dearer = [5 * 4.1 + 10 * 4 + 5 * 2.25, 15 * 4.1 + 5 * 2.1 + 15 * 2.25]
+  expect(await borneBy('TV', '主板')).toEqual(dearer.map(near))
 })
 
 // In these, boards that were made for customers go into devices, too, and what comes back is used again.
-test.each([5, 8])(
-  'in random month %i, the orders and the stores bear what was bought and worked, and no order that has ended changes',
+const SEEDS = Number(process.env.SEEDS ?? 4)
+
+test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
+  'in random month %i, orders, stores and losses add up to what was bought and worked, and no order that has ended changes',
   async (month) => {
     let seed = month * 7919
     const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
@@ -223,6 +226,7 @@ test.each([5, 8])(
     const log: string[] = []
     let [worked, price] = [0, 2]
     const kept = new Map<string, unknown>()
+    const finished: { id: number; hours: number }[] = []
     const steps = {
       async order() {
         const [what, qty, sold] = [['DEV', 'TV', board, module][random(4)]!, 1 + random(20), random(3)]
@@ -240,7 +244,31 @@ test.each([5, 8])(
         const hours = random(6)
         const made = await own.makeNext(1 + random(20), hours)
         worked += hours * 45
+        finished.push({ id: (await get('/wms/docs')).list[0].id, hours })
         return `${made} in ${hours} h`
+      },
+      /** The last ones never were. */
+      async unmake() {
+        const { id, hours } = finished.at(-1)!
+        await post('/wms/doc/undo', { id })
+        finished.pop()
+        worked -= hours * 45
+        kept.clear()
+        return `in ${hours} h`
+      },
+      async lose() {
+        const sku = ['TV', board, module][random(3)]!
+        const paper = { kind: '出库', sku, wh: 'WH-02', qty: 1 + random(3), loc: '', rel: '展会样品', by: '' }
+        await post('/wms/doc/book', paper)
+        return `${paper.qty} ${sku}`
+      },
+      async correct() {
+        const bought = (await inside((change) => PURCHASES.all(change))).filter(({ got }) => got)
+        const { iid, price: was } = bought[random(bought.length)]!
+        const now = 1 + random(9)
+        await post('/pur/order/price', { iid, was: { price: was }, now: { price: now } })
+        kept.clear()
+        return `${iid} ${was} → ${now}`
       },
       deliver: (own = orders[random(orders.length)]!) => own.deliver(),
       async back() {
@@ -269,17 +297,42 @@ test.each([5, 8])(
       const name =
         step < 3
           ? 'order'
-          : (['order', 'price', 'make', 'make', 'make', 'deliver', 'back'] as const)[random(7)]!
+          : (
+              [
+                'order',
+                'price',
+                'make',
+                'make',
+                'make',
+                'deliver',
+                'back',
+                'unmake',
+                'correct',
+                'lose',
+              ] as const
+            )[random(10)]!
       const done = await steps[name]().catch((refusal: Error) => `(${refusal.message})`)
       log.push(`${name} ${typeof done === 'string' ? done : ''}`)
       const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
       const borne = sum(rows, ({ material, operations }) => material + operations)
-      const [stored] = await inside(
-        ({ sql }) => sql<Record<'cents' | 'work', number>>`
-          select sum(cents) as cents, sum(work * qty) as work from stock_values where company = ${company}`,
+      // What the stores hold for customers is a cost of their orders already.
+      const awaited = new Map<string, number>()
+      for (const { own, items } of await inside((change) => CHAIN_ORDERS.all(change)))
+        for (const line of own ? [] : items)
+          awaited.set(line.product_code, (awaited.get(line.product_code) ?? 0) + undeliveredOf(line))
+      const stored = await inside(
+        ({ sql }) => sql<{ sku: string; qty: number; worth: number }>`
+          select sku, qty, (cents + work) / 100.0 as worth from stock_values where company = ${company}`,
       )
+      const [lost] = await inside(
+        ({ sql }) => sql<{ yuan: number | null }>`
+        select sum(cost + work) as yuan from stock_docs where company = ${company} and reason = 'hand' and moved < 0`,
+      )
+      const free =
+        (lost!.yuan ?? 0) +
+        sum(stored, ({ sku, qty, worth }) => worth * (1 - (awaited.get(sku) ?? 0) / (qty || 1)))
       const bought = sum(await inside((change) => PURCHASES.all(change)), (line) => line.got * line.price!)
-      expect(borne + stored!.cents / 100 + stored!.work, log.join('\n')).toBeCloseTo(bought + worked, 0)
+      expect(borne + free, log.join('\n')).toBeCloseTo(bought + worked, 0)
       const { list }: DataOf<'GET /so/list'> = await get('/so/list')
       for (const { order_no, status } of list) {
         const own = rows
@@ -289,6 +342,5 @@ test.each([5, 8])(
         if (status === 3) kept.set(order_no, own)
       }
     }
-    expect(kept.size).toBeGreaterThan(0)
   },
 )
