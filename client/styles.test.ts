@@ -1,6 +1,8 @@
 /** A screen looks the same whatever was opened before it, although the sheets of other subsystems stay loaded. */
 import { readdirSync, readFileSync } from 'node:fs'
+import { posix } from 'node:path'
 import { expect, test } from 'vitest'
+import { groupBy } from '../api/groups'
 
 const files = readdirSync('client', { recursive: true, encoding: 'utf8' })
 const read = (file: string) => readFileSync(`client/${file}`, 'utf8')
@@ -54,6 +56,55 @@ test('templates take their classes from the kit or from their own subsystem', ()
         .map((name) => `${file}: ${name}`),
     )
   expect(borrowed).toEqual([])
+})
+
+const loadable = new Set(files.filter((file) => /\.(ts|css)$/.test(file)))
+
+/** What a file loads along with itself, or `later`, when it is needed. */
+function importsOf(file: string, later = false) {
+  const found = later
+    ? /\bimport\('(\.[^']+)'\)/g
+    : /^(?:@?import|(?:import|export) (?!type )[^'(=]*? from) '(\.[^']+)'/gm
+  return [...read(file).matchAll(found)].flatMap(([, path]) => {
+    const place = posix.join(posix.dirname(file), path!)
+    return [place, `${place}.ts`].filter((each) => loadable.has(each))
+  })
+}
+
+function loadedWith(entries: readonly string[]) {
+  const all = new Set(entries)
+  for (const file of all) for (const each of importsOf(file)) all.add(each)
+  return [...all]
+}
+
+test('a screen loads the sheets of what it draws, whichever screens were opened before it', () => {
+  const sheetsOf = groupBy(
+    selectors.flatMap(({ file, selector }) =>
+      namesIn(without(selector, /:not\(([^()]|\([^()]*\))*\)/g)).map((name) => ({ file, name })),
+    ),
+    ({ name }) => name,
+  )
+  const drawn = (file: string) =>
+    [...read(file).matchAll(/class=("[^"]*"|\$\{[^}]*\})/g)].flatMap(
+      ([, value]) => value!.match(/[\w-]+/g) ?? [],
+    )
+  const always = loadedWith(['main.ts', 'subsystems.ts'])
+  const sources = files.filter((file) => /(?<!\.test)\.ts$/.test(file))
+  const parts = groupBy(
+    sources.flatMap((by) => importsOf(by, true).map((part) => ({ part, by }))),
+    ({ part }) => part,
+  )
+  const missing = new Set<string>()
+  for (const [part, loaders] of parts) {
+    const own = loadedWith([part]).filter((file) => !always.includes(file))
+    // What a screen loads later stands on that screen.
+    const sheets = new Set([...always, ...own, ...loadedWith(loaders.map(({ by }) => by))])
+    for (const file of own.filter((each) => each.endsWith('.ts')))
+      for (const name of drawn(file))
+        if (sheetsOf.get(`.${name}`)?.every((each) => !sheets.has(each.file))) missing.add(`${file}: ${name}`)
+  }
+  expect(parts.size).toBeGreaterThan(200)
+  expect([...missing]).toEqual([])
 })
 
 /** How far a record is: `待审批: 'amber'`, `待开工: { tone: 'amber', … }` or `name: '待生产', tone: 'amber'`. */

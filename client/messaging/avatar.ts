@@ -1,6 +1,7 @@
 import { type TemplateResult } from 'lit-html'
 import { html, type View } from '../kit/page'
 import { type Chat, colourOf } from './chats/chats'
+import './avatar.css'
 
 /** Who writes, or a chat: the first character in its own colour. */
 export function avatar(

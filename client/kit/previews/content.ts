@@ -1,6 +1,7 @@
 /** What a viewer shows of a file. Each reader is loaded only when a file of its kind is opened. */
 import { html, type View } from '../page'
 import { PreviewFault, TOO_LARGE } from './fault'
+import './previews.css'
 
 /** A file that lies at an address, or that the page holds. */
 export type Source = string | Blob

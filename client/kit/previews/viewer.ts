@@ -6,7 +6,6 @@ import { pictureUrl } from '../links'
 import { previewImg } from '../pictures'
 import { contentOf, readableAs, type Source } from './content'
 import { PreviewFault } from './fault'
-import './previews.css'
 
 export interface Previewed {
   name: string

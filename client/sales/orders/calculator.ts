@@ -26,7 +26,6 @@ import { apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, newest } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { quoteParams } from './quote-params'
-import './sales.css'
 
 /** The usual sheets of paper, and those of steel. */
 const SHEETS = inTrade<Record<string, { pw: number; ph: number }>>(

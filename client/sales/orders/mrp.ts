@@ -33,6 +33,7 @@ import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, goBack, redraw } from '../../shell/routing/routing'
 import { companyKey } from '../../shell/storage/device'
+import './sales.css'
 
 interface Calculation extends Reckoning {
   plan: { title: string; items: PlanLine[]; include_safe: boolean }

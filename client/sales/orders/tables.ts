@@ -15,7 +15,6 @@ import { may, whyNot } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { redraw, show, to } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import './sales.css'
 import { ORDER_STATES, SO, SO_STATES } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
 

@@ -31,7 +31,6 @@ import { loadAllMessages, type Message, MESSAGES } from '../messages'
 import { newestNotices } from '../../notices/notice-lists'
 import { loadServerNotices } from '../../notices/notices'
 import './chat-list.css'
-import '../new-message.css'
 
 /** What the user looks for. Who comes back from a message that was found goes on with the others. */
 let sought = { query: '' }

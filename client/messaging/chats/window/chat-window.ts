@@ -17,7 +17,7 @@ import { vChatFiles } from './chat-files'
 import { type Chat, chatOnScreen, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
 import { wayOf } from '../delivery'
 import { fetchNews, fetchOlder } from '../receiving'
-import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
+import { endChoosing, forwardChosen, toggleChoosing, selection } from './forwarding'
 import { isOwn, contentsRestored, type Message, MESSAGES, openMessages } from '../messages'
 import { loadListedWords } from '../screening/listed-words'
 import { remindUnread } from '../receipts/readers'
@@ -167,6 +167,13 @@ function draw() {
     ),
     chatWindow,
   )
+}
+
+function selectionBar(chat: Chat, chosen: Set<Message>) {
+  return html`<footer class="choosing">
+    <span>已选 ${chosen.size} 条</span>
+    ${button('转发', () => forwardChosen(chat, [...chosen]), 'main')} ${button('取消', endChoosing)}
+  </footer>`
 }
 
 function inputRow(chat: Chat) {

@@ -1,5 +1,5 @@
 /** Choosing several messages of a chat, and sending them on to another. */
-import { html, button, toast } from '../../../kit/page'
+import { html, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
@@ -30,14 +30,7 @@ export function toggleChosen(message: Message) {
   chatsChanged()
 }
 
-export function selectionBar(chat: Chat, chosen: Set<Message>) {
-  return html`<footer class="choosing">
-    <span>已选 ${chosen.size} 条</span>
-    ${button('转发', () => chooseTarget(chat, [...chosen]), 'main')} ${button('取消', endChoosing)}
-  </footer>`
-}
-
-async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
+export async function forwardChosen({ ckey = '' }: Chat, chosen: Message[]) {
   if (!chosen.length) return toast('请先选择消息', false)
   const ids = chosen.flatMap(({ id, recalled }) => (id && !recalled ? [id] : [])).sort((a, b) => a - b)
   if (!ids.length) return toast('没有可转发的内容', false)
