@@ -5,19 +5,40 @@ import { narrow } from './narrow'
 /** The sheets of paper in a 令. */
 export const REAM = 500
 
-/** Other names of a unit, and its multiples: how many of the unit each is. */
-const MEASURES: Record<string, Record<string, number>> = {
-  kg: { kg: 1, 公斤: 1, 千克: 1, g: 0.001, 克: 0.001, 斤: 0.5, t: 1000, 吨: 1000 },
-  米: { 米: 1, m: 1, 厘米: 0.01, cm: 0.01, 毫米: 0.001, mm: 0.001, km: 1000, 公里: 1000 },
-  升: { 升: 1, l: 1, 毫升: 0.001, ml: 0.001 },
-  平方米: { 平方米: 1, 平米: 1, m2: 1, 平方英尺: 0.09290304, 平方尺: 0.09290304, ft2: 0.09290304 },
-  件: { 件: 1, pcs: 1, pc: 1 },
-  张: { 张: 1, 令: REAM },
-}
-const SIZES = new Map(
-  Object.entries(MEASURES).flatMap(([unit, names]) =>
-    Object.entries(names).map(([name, size]) => [name, { unit, size }] as const),
-  ),
+/** The names of units, and how many of a basic one each is. */
+const MEASURES = [
+  ['kg', 1, 'kg 公斤 千克'],
+  ['kg', 1000, 't 吨 公吨'],
+  ['kg', 0.5, '斤'],
+  ['kg', 0.05, '两'],
+  ['kg', 0.45359237, '磅 lb'],
+  ['kg', 0.001, 'g 克'],
+  ['kg', 0.000001, 'mg 毫克'],
+  ['米', 1, 'm 米'],
+  ['米', 1000, 'km 公里 千米'],
+  ['米', 0.1, 'dm 分米'],
+  ['米', 0.01, 'cm 厘米'],
+  ['米', 0.001, 'mm 毫米'],
+  ['米', 0.9144, 'yd 码'],
+  ['米', 0.3048, 'ft 英尺'],
+  ['米', 0.0254, '英寸'],
+  ['升', 1, 'l 升 公升'],
+  ['升', 1000, 'kl 千升'],
+  ['升', 0.001, 'ml 毫升'],
+  ['平方米', 1, 'm2 平方米 平米 平方'],
+  ['平方米', 0.0001, 'cm2 平方厘米'],
+  ['平方米', 0.09290304, 'ft2 平方英尺 平方尺'],
+  ['立方米', 1, 'm3 立方米 立方'],
+  ['度', 1, 'kwh 度 千瓦时'],
+  ['件', 1, 'pc pcs 件'],
+  ['件', 1000, 'k kpcs'],
+  ['件', 12, '打'],
+  ['件', 144, '罗'],
+  ['张', 1, '张'],
+  ['张', REAM, '令'],
+] as const
+const SIZES = new Map<string, { unit: string; size: number }>(
+  MEASURES.flatMap(([unit, size, names]) => names.split(' ').map((name) => [name, { unit, size }])),
 )
 /** A unit may have one of these before it: "万张" is 10,000 张. */
 const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }

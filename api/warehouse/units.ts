@@ -29,7 +29,7 @@ export const clearerUnit = (one: string, other: string) =>
 
 /** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
 export const packHint = (given: string, unit: string) =>
-  [...'箱托件包袋盒捆打组'].includes(given) && given !== unit
+  [...'箱托件包袋盒捆组'].includes(given) && given !== unit
     ? `每${given}有多${unit}的，单位写明数量就能换算，如「${given}(24${unit})」`
     : ''
 
@@ -163,7 +163,7 @@ export function goodRate(tried: readonly Tried[]) {
 }
 
 /** What else is only sold whole. */
-const PACKS = [...'箱盒包袋桶瓶罐杯听碗筒卷盘筐捆扎托对打组颗粒']
+const PACKS = [...'箱盒包袋桶瓶罐杯听碗筒卷盘筐捆扎托对组颗粒']
 
 /** Whether the unit counts single things, such as 张, 本 or 万件. A 令 is paper, whatever is made of it. */
 export function isPiece(unit: string) {
