@@ -1,4 +1,4 @@
-/** A price far above the usual one may be a slip of the finger. */
+/** A price far from the usual one may be a slip of the finger. */
 import { roundPrice, yuan } from '../../api/money'
 import { inUnit } from '../../api/warehouse/units'
 import { isMeant } from '../kit/dialogs'
@@ -19,5 +19,5 @@ export async function isPriceMeant(goods: { sku?: string; name: string; unit: st
   const { sku = '', name, unit, price } = goods
   const usual = usualPrice(sku, unit)
   const far = `${name} 平时 ${yuan(usual ?? 0)}/${unit}，这次 ${yuan(price)}/${unit}\n确认单价没有填错？`
-  return !usual || isMeant(price, 3 * usual, far)
+  return !usual || isMeant(Math.max(price / usual, usual / price), 3, far)
 }
