@@ -195,6 +195,8 @@ export const NewInvoice = Adding(
     order: Text('订单', 40),
     amt: Figure('不含税金额'),
     taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+    /** What the form has found left to invoice, with tax. */
+    left: Type.Optional(Figure('未开票金额')),
     title: Text('发票抬头'),
     confirmed,
   }),

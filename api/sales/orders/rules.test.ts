@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginText, priceOf } from './quote-rules'
-import { creditCheck, cusAging, planLinesOf, reconciled } from './rules'
+import { creditCheck, cusAging, netOf, planLinesOf, reconciled, taxOf } from './rules'
 
 const job = { w: 90, h: 170, n: 500_000, pw: 889, ph: 1194, g: 120, price: 6200, procs: [] }
 
@@ -22,6 +22,15 @@ test.each([
 
 test('a margin shows a loss, and a price of 0 has none', () => {
   expect([marginText(800, 1000), marginText(0, 1000)]).toEqual(['-25.0%', '—'])
+})
+
+test.each([13, 9, 6, 3, 0])('at a rate of %d, an invoice comes to what it is for, to the cent', (rate) => {
+  const totals = Array.from({ length: 2000 }, (_, at) => 51_199 + at)
+  const isOff = (total: number, left?: number) => taxOf(netOf(total, rate), rate, left).total !== total
+  expect(totals.filter((total) => isOff(total))).toEqual([])
+  expect(totals.filter((cents) => isOff(cents / 100, cents / 100))).toEqual([])
+  // What is typed for a part of the order is reckoned as it stands.
+  expect(taxOf(1000.5, rate, 9150)).toEqual(taxOf(1000.5, rate))
 })
 
 test('the credit limit may be reached but not passed', () => {

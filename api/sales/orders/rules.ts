@@ -91,9 +91,15 @@ export function reconciled(ordered: number, back: number, owed?: Owed) {
   } as const
 }
 
-export function taxOf(amt: number, taxRate: number) {
-  const tax = round((amt * taxRate) / 100)
-  return { tax, total: round(amt + tax) }
+/**
+ * The tax on an amount, and both together. That is what an order has left to invoice, or else whole yuan, where the amount before tax
+ * is just its part: rounding that to the cent can miss either by one.
+ */
+export function taxOf(amt: number, taxRate: number, left = 0) {
+  const reckoned = round(amt + round((amt * taxRate) / 100))
+  const meant = [left, Math.round(reckoned)].find((total) => total && netOf(total, taxRate) === amt)
+  const total = meant ?? reckoned
+  return { tax: round(total - amt), total }
 }
 
 /** The part before tax of an amount with tax. */

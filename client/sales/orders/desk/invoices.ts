@@ -166,10 +166,12 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
   const first = customers.find(({ id }) => id === wanted) ?? customers[0]
   let chosen = first?.id
   let orders = firstOrders
-  /** What is left to invoice of the order, before tax: its amount has the tax in it. */
+  /** What is left to invoice of the order, with tax. */
+  const leftOf = (id = '') =>
+    id === delivered ? amount : orders.find((order) => order.id === id)?.uninvoiced
   const proposed = (id = '', taxRate = 0) => {
-    const left = id === delivered ? amount : orders.find((order) => order.id === id)?.uninvoiced
-    return left ? netOf(left, taxRate) : undefined
+    const left = leftOf(id)
+    return left && netOf(left, taxRate)
   }
   const about = delivered ?? orders.find(isOpen)?.id
   let offered = proposed(about, 13)
@@ -214,6 +216,7 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
             ...values,
             order,
             taxRate,
+            left: leftOf(order),
             seen: seenOf(newest, 'newest'),
             confirmed,
           }),
@@ -225,8 +228,8 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
         },
       ),
     {
-      live({ amt = 0, taxRate = 0 }) {
-        const { tax, total } = taxOf(amt, taxRate)
+      live({ amt = 0, taxRate = 0, order }) {
+        const { tax, total } = taxOf(amt, taxRate, leftOf(order))
         return facts(['税额', roundedYuan(tax)], ['价税合计', roundedYuan(total)])
       },
     },

@@ -125,11 +125,11 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         return isAlike && `${order || '该客户'} 刚申请过开票（${id} 价税合计 ${roundedYuan(total)}）`
       }),
     async run(change) {
-      const { party, order, taxRate, title, confirmed } = change.body
+      const { party, order, taxRate, left, title, confirmed } = change.body
       const amt = round(change.body.amt) || refuse('请输入金额')
       const customer = await customerOf(change, party)
       const cited = await citedOrder(change, customer, order)
-      const { total: asked } = taxOf(amt, taxRate)
+      const { tax, total: asked } = taxOf(amt, taxRate, left)
       const before = (await invoicedByOrder(change)).get(order) ?? 0
       // An order without an amount has nothing to compare with.
       if (cited?.amount && exceeds(before + asked, cited.amount) && !confirmed)
@@ -149,7 +149,8 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         ...(!order && { orders: await partsOf(change, customer, asked) }),
         amt,
         taxRate,
-        ...taxOf(amt, taxRate),
+        tax,
+        total: asked,
         title: title.trim() || customer.name,
         at: dayText(),
         st: '待开票',
