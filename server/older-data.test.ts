@@ -127,32 +127,7 @@ test('upgrades change only what they are there for', async () => {
   const changed = held.filter(([at, { value }]) => after.get(at)?.value !== value)
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
-  const renewed = ['chainOrders.items']
+  const renewed: string[] = []
   expect([...fields].sort()).toEqual(renewed)
-  await app.close()
-})
-
-test('of a seller whose invoices were spread over all deliveries, the newest are open', async () => {
-  const place = await olderData()
-  const older = await openDatabase(place)
-  await older.change(async ({ sql }) => {
-    for (const [id, yuan] of [1500, 2200, 800].entries()) {
-      const [sku, rel] = [`P-${id}`, `PO-${id} 质检合格入库`]
-      await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, at, st, demo, vid, cost)
-        values (417, ${9e9 + id}, 'W', '入库', '鞋底', ${sku}, 1, '双', '', 'WH-01', '', 0, ${rel}, '2025-11-05 10:00:00', '已入库', 0,
-          'S-9', ${yuan})`
-      // An invoice of 1,500 has come.
-      await sql`insert into stock_uninvoiced (company, vid, sku, place, cents)
-        values (417, 'S-9', ${sku}, 'stock', ${yuan * 100 * (1 - 1500 / 4500)})`
-    }
-  })
-  await older.close()
-  const app = await openTestApp(place)
-  const open = await app.database
-    .sql`select record, owed from stock_docs where vid = 'S-9' and owed <> 0 order by id`
-  expect(open).toEqual([
-    { record: 'PO-1', owed: 220_000 },
-    { record: 'PO-2', owed: 80_000 },
-  ])
   await app.close()
 })

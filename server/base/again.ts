@@ -2,6 +2,7 @@
  * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. Whoever adds a record
  * by the very same request as minutes before, and has done nothing else since, is asked whether it is meant.
  */
+import { madeIn } from './made-in'
 import { hash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
 import { isQuestion } from '../../api/question'
@@ -10,16 +11,13 @@ import type { Caller } from './caller'
 import { type Change, firstIdAt, newId, timeOfId } from './database'
 import { type Entry, isSame } from './twins'
 
-const GONE = 'drop table if exists just_entered'
-
-export const againTables = [
-  GONE,
+export const againTables = madeIn(
+  2,
   // What each user has added last. `before` is when they had added the very same, if that was just before it.
-  `${GONE};
-  create table just_entered (
+  `create table just_entered (
     company bigint not null, user_id bigint not null, at bigint not null, said text not null, before bigint not null,
     primary key (company, user_id))`,
-]
+)
 
 /** As long as somebody who waits for an answer would take it for lost. */
 const RECENT = 10 * MINUTE

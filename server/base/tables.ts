@@ -11,6 +11,8 @@ import { upgradesTables } from './upgrades'
 export const baseTables: Record<string, string[]> = {
   // What these lists did is done, or part of others.
   counters: madeIn(2),
+  stockMoves: madeIn(4),
+  lineSideTotals: madeIn(3),
   priceRight: madeIn(1),
   accounts: madeIn(1),
   chatTools: madeIn(1),

@@ -26,7 +26,8 @@ const RETIRED = `
   sumOperations forgetLineSideLines batchesWithinStores batchesAtTheirGoods valueStock oneLineForAll goodsAtTheirStores
   recordsOfBatches placeGoods offsetsInTheBooks hubOrdersThatAreOver nameBookedReceipts customersOfBills productsOfWork
   unitsOfChainWork unearned ordersOfChainWork picksOfChainWork unitsOfMachineDays deviceLines keepOnlyTyped sumPaid
-  paidPieces keepWageSubjects taxedByHand nameParties reimbursedTax closeEarlierMonths`
+  paidPieces keepWageSubjects taxedByHand nameParties reimbursedTax closeEarlierMonths
+  datedContracts enteredPieces forgetPickLogs recordsOfPapers pricesOfInvoices badByName keepRequested costsOfOrders billsOfPayments billsOfShipments vouchersOfBills paymentsOfTypedMoney billsOfLosses codesOfMadeGoods billsOfShipmentsAlone billsOfOrdersInHand amountsOfRefunds refundsOfLines keepDoubtful batchesOfKept`
   .trim()
   .split(/\s+/)
 
@@ -34,7 +35,7 @@ const RETIRED = `
 const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|\w+\.open(ed)?)$/
 
 /** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
-const OLDEST = { since: '2026 年 12 月 31 日', bridge: '31c1b99d3' }
+const OLDEST = { since: '2027 年 1 月 2 日', bridge: 'bd478659d' }
 
 /**
  * Refuses the data of a newer version, which this one would read wrongly, and of one that is too old to be upgraded. It

@@ -14,20 +14,17 @@ import { settleNoticesOf } from '../messaging/notices'
 import { deletion, mustFind, MOST_LISTED } from './checks'
 
 const WAITING = states(INQUIRY_STATES, 'waiting')
-export const inquiriesTables = [
-  ...madeIn(
-    2,
-    `create table inquiries (
-      company bigint not null, id bigint not null, receipt text not null unique, customer text not null, product text not null,
-      qty text not null, spec text not null, phone text not null, need_date text not null, remark text not null,
-      created_at text not null, quote double precision not null default 0, status text not null default '待报价',
-      primary key (company, id))`,
-    `create index inquiries_by_status on inquiries (company, status, id)`,
-  ),
-  // The customer has a quote, and nobody has called them yet: the page has promised them that.
-  `alter table inquiries add column to_call bigint not null default 0;
+export const inquiriesTables = madeIn(
+  3,
+  // `to_call`: the customer has a quote, and nobody has called them yet. The page has promised them that.
+  `create table inquiries (
+    company bigint not null, id bigint not null, receipt text not null unique, customer text not null, product text not null,
+    qty text not null, spec text not null, phone text not null, need_date text not null, remark text not null,
+    created_at text not null, quote double precision not null default 0, status text not null default '待报价',
+    to_call bigint not null default 0, primary key (company, id))`,
+  `create index inquiries_by_status on inquiries (company, status, id);
   create index inquiries_to_call on inquiries (company, id) where to_call = 1`,
-]
+)
 
 /** Who answers them, and so hears of each. */
 export const edit = { module: 'crm', edit: true } as const

@@ -24,24 +24,16 @@ import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { mustFind, MOST_LISTED, waitSince } from './checks'
 import { lowerFee } from './toll-bills'
 
-export const tollWorkTables = [
-  ...madeIn(
-    4,
-    `create table toll_orders (
-      company bigint not null, id bigint not null, order_no text not null, customer text not null, material text not null,
-      in_qty double precision not null, price double precision not null, in_date text, due_date text,
-      used_qty double precision not null default 0, out_qty double precision not null default 0,
-      loss_qty double precision not null default 0, fee double precision not null default 0,
-      status text not null default '待加工', party text not null default '', unit text not null default '件',
-      done_day text not null default '', billed double precision not null default 0, primary key (company, id))`,
-  ),
-  // The state was typed. "完成" and "已交货" were never billed; "未完成" and "暂停" are still worked on.
-  `update toll_orders set status = case
-    when (status like '%完%' or status like '%交%' or status like '%结束%')
-      and status not like '%未%' and status not like '%没%' and status not like '%部分%' then '已完成'
-    else '加工中' end
-    where status not in ('待加工', '加工中', '已完成', '已结算')`,
-]
+export const tollWorkTables = madeIn(
+  5,
+  `create table toll_orders (
+    company bigint not null, id bigint not null, order_no text not null, customer text not null, material text not null,
+    in_qty double precision not null, price double precision not null, in_date text, due_date text,
+    used_qty double precision not null default 0, out_qty double precision not null default 0,
+    loss_qty double precision not null default 0, fee double precision not null default 0,
+    status text not null default '待加工', party text not null default '', unit text not null default '件',
+    done_day text not null default '', billed double precision not null default 0, primary key (company, id))`,
+)
 
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const

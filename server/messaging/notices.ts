@@ -24,26 +24,20 @@ export const noticesTables = madeIn(
     sender bigint, record text, primary key (company, user_id, id));
   create table audit_log (
     company bigint not null, id bigint not null, user_id bigint not null, name text not null, at text not null,
-    action text not null, detail text not null, device_at text, primary key (company, id))`,
+    action text not null, detail text not null, device_at text, day text, made_by bigint, paper bigint,
+    primary key (company, id))`,
   // What a device sent is kept apart from what the back end wrote.
   `create index audit_of_back_end on audit_log (company, id) where device_at is null;
   create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
   `create index audit_by_time on audit_log (company, at)`,
+  // `day` is that of what was taken back of an earlier month, and `paper` what it was.
+  `create index audit_of_mistakes on audit_log (company, id) where day is not null`,
   `create index notices_unread on notices (company, record) where is_read = 0`,
 )
 
-const GONE = 'drop table if exists mistakes'
-
-/** What was taken back of an earlier month, which had a table of its own: its day, and who had entered it. */
+/** What was taken back of an earlier month stands in `audit_log`. */
 export const mistakeTables = [
-  ...madeIn(3),
-  GONE,
-  GONE,
-  `${GONE};
-  alter table audit_log add column day text;
-  alter table audit_log add column made_by bigint;
-  create index audit_of_mistakes on audit_log (company, id) where day is not null`,
-  `alter table audit_log add column paper bigint`,
+  ...madeIn(7),
   // Who had entered it doesn't tell who enters it anew. What it was about does.
   `alter table audit_log drop column made_by;
   alter table audit_log add column about text not null default ''`,

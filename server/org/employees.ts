@@ -18,19 +18,16 @@ import { logOrg } from './log'
 import { postOf } from './people'
 import { linkRecord, linkRecords, placeMember } from './record-links'
 
-export const employeesTables = [
-  ...madeIn(
-    3,
-    `create table employees (
-      company bigint not null, no text not null, id bigint not null, data text not null, user_id bigint,
-      primary key (company, no));
-    create index employees_in_order on employees (company, id)`,
-    `create unique index employees_by_user on employees (company, user_id)`,
-  ),
-  // Until when the labour contract of somebody who works here holds, if the record says so.
-  `alter table employees add column contract_end text not null default '';
-  create index employees_by_contract on employees (company, contract_end) where contract_end > ''`,
-]
+export const employeesTables = madeIn(
+  4,
+  // `contract_end` is until when the labour contract of somebody who works here holds, if the record says so.
+  `create table employees (
+    company bigint not null, no text not null, id bigint not null, data text not null, user_id bigint,
+    contract_end text not null default '', primary key (company, no));
+  create index employees_in_order on employees (company, id)`,
+  `create unique index employees_by_user on employees (company, user_id)`,
+  `create index employees_by_contract on employees (company, contract_end) where contract_end > ''`,
+)
 
 declare module '../base/hears' {
   interface Hears {

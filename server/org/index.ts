@@ -16,7 +16,7 @@ import { departments, headDuty } from './departments'
 import { employeesTables } from './employees'
 import { expiredInviteCodes, expiredInvites, invitations, invitationsTables } from './accounts/invitations'
 import { leaving } from './leaving'
-import { datedContracts, saidFacts } from './upgrades'
+import { saidFacts } from './upgrades'
 import { orgLogTables } from './log'
 import { members } from './accounts/members'
 import { employees } from './employee-records'
@@ -43,7 +43,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { datedContracts, saidFacts },
+  upgrades: { saidFacts },
   jobs: { expiredInviteCodes, expiredInvites },
   waiting: [applicants],
   reminders: [nobodyElse],

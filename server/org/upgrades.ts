@@ -1,21 +1,8 @@
 /** Brings the employees of older versions up to date. */
 import type { Employee, Former } from '../../api/org/people'
-import { dayText, instantOf, isDay, lastDayOf } from '../../api/times'
+import { dayText, instantOf, lastDayOf } from '../../api/times'
 import type { Upgrade } from '../base/upgrades'
 import { recordOn } from './past-facts'
-
-/** The day on which a labour contract ends got a column of its own. */
-export const datedContracts: Upgrade = async ({ sql, session: { company } }) => {
-  const rows = await sql<{
-    no: string
-    data: string
-  }>`select no, data from employees where company = ${company}`
-  for (const { no, data } of rows) {
-    const { ce = '', st }: Employee = JSON.parse(data)
-    if (st !== '离职' && isDay(ce))
-      await sql`update employees set contract_end = ${ce} where company = ${company} and no = ${no}`
-  }
-}
 
 /**
  * A record kept all facts of earlier days, empty where nobody had said them, and those were taken as they stood at the end of

@@ -27,7 +27,6 @@ import {
   purchaseDocuments,
 } from './requested'
 import { market } from './market'
-import { costsOfOrders, keepRequested } from './upgrades'
 import { vendors } from './vendors'
 import { reweigh } from './weighed'
 
@@ -51,7 +50,6 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: { keepRequested, costsOfOrders },
   demo: { purchaseHub: fillTheDemo },
   waiting: [
     lowStock,

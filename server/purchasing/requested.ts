@@ -17,7 +17,7 @@ import { firstOf, type Waiting } from '../base/subsystem'
 import { notifyThoseWho, settleNoticesOf } from '../messaging/notices'
 import { stockRows } from '../warehouse/stock/rows'
 
-export const REQUESTED = list('requestedPurchases', { key: 'no', read: { module: 'wms', prices: true } })
+const REQUESTED = list('requestedPurchases', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** Whoever orders them reads on the document who wants them, by when and why. */
 export const buyersActNext: Hears['actsNext'] = { template: 'purchase', right: BUYERS }

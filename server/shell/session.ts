@@ -7,8 +7,8 @@ import {
   type ServerRole,
   type SessionApi,
   Switch,
+  type Device,
 } from '../../api/shell/session'
-import type { Device } from '../../api/shell/session'
 import { countAttempt, countFailure } from '../base/attempts'
 import { hashOf, newToken } from '../base/caller'
 import { type Sql, newId } from '../base/database'

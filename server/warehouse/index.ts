@@ -14,7 +14,6 @@ import { shipments } from './logistics/shipments'
 import { keptTables } from './stock/kept'
 import { stockWarnings } from './stock/levels'
 import { materials } from './masters/material-master'
-import { movedTables } from './stock/moved-lately'
 import { originTables } from './stock/origins'
 import { priceRights } from './masters/price-rights'
 import { shareTables } from './stock/shares'
@@ -22,7 +21,7 @@ import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
 import { outsideGoods, outsideUndo, outsideWork } from './documents/outside'
 import { undoing } from './documents/undoing'
-import { badByName, pricesOfInvoices, recordsOfPapers, sellersOfInvoices } from './upgrades'
+import { sellersOfInvoices } from './upgrades'
 import { reopenValues } from './costs/values'
 import { wanted } from './documents/wanted'
 import { warehouses, storeDuty } from './masters/warehouses'
@@ -48,12 +47,11 @@ export const warehouse: Subsystem<WarehouseApi> = {
     stockShares: shareTables,
     stockValues: valueTables,
     uninvoiced: invoicedTables,
-    stockMoves: movedTables,
     goodsOrigins: originTables,
     keptGoods: keptTables,
   },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { recordsOfPapers, pricesOfInvoices, badByName, sellersOfInvoices },
+  upgrades: { sellersOfInvoices },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],

@@ -8,21 +8,19 @@ import { madeIn } from '../../base/made-in'
 import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 
-export const shopsTables = [
-  ...madeIn(
-    2,
-    `create table shops (
-      company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
-      is_current bigint not null, settings text not null, domain text, domain_served bigint not null default 0,
-      wx_sub_mchid text not null default '', primary key (company, id))`,
-    // Several shops may name one domain; the first that has it served keeps it.
-    `create unique index shops_by_domain on shops (domain) where domain_served = 1;
-    create index shops_by_wished_domain on shops (domain)`,
-  ),
+export const shopsTables = madeIn(
+  3,
+  `create table shops (
+    company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
+    is_current bigint not null, settings text not null, domain text, domain_served bigint not null default 0,
+    wx_sub_mchid text not null default '', primary key (company, id))`,
+  // Several shops may name one domain; the first that has it served keeps it.
+  `create unique index shops_by_domain on shops (domain) where domain_served = 1;
+  create index shops_by_wished_domain on shops (domain)`,
   // Who has chosen none works on the company's first one, which is its `is_current`.
   `create table shop_choices (
     company bigint not null, account bigint not null, shop bigint not null, primary key (company, account))`,
-]
+)
 
 export const view = { module: 'shop' } as const
 export const edit = { module: 'shop', edit: true } as const

@@ -5,13 +5,11 @@ import { board, samplingTables } from './board'
 import { demoInspectionOrders } from './demo'
 import { inspectionTables } from './door'
 import { inspections, waitingInspections, inspectFinished } from './inspections'
-import { batchesOfKept, keepDoubtful } from './upgrades'
 
 export const quality: Subsystem<QualityApi> = {
   endpoints: joined(inspections, board),
   tables: { inspectionOrders: inspectionTables, samplings: samplingTables },
   demo: { inspectionOrders: demoInspectionOrders },
-  upgrades: { keepDoubtful, batchesOfKept },
   waiting: [waitingInspections],
   hears: {
     received: [inspectFinished],

@@ -19,7 +19,7 @@ import { differencesByCustomer, whoIsOn } from './parties'
 import { bookedBy, OPENED } from './typed-bills'
 
 /** By how many cents customers owe more by the books than by their bills. Bills that the books lack don't count. */
-export async function unbilledDebts(reading: InCompany) {
+async function unbilledDebts(reading: InCompany) {
   const unbilled = new Map(
     (await differencesByCustomer(reading)).map(({ name, missing }) => [foldedName(name), -missing]),
   )

@@ -5,8 +5,7 @@
  */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { Issued } from '../../../api/production/floor/material-in-hand'
-import { withIssued } from '../../../api/production/floor/material-in-hand'
+import { type Issued, withIssued } from '../../../api/production/floor/material-in-hand'
 import { type NamedGoods, rowsOf } from '../../../api/production/floor/needs'
 import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'

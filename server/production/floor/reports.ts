@@ -48,32 +48,26 @@ const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 /** For so many days, what was turned down stays among the worker's records of today, to be reported anew. */
 export const LOOKED_INTO = 7
 
-export const reportTables = [
-  ...madeIn(
-    6,
-    // `op_id` is 0 for a report on the work order as a whole.
-    // `finished` is how many pieces it has finished, by the work order's progress at its confirmation.
-    // `pay` is what it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
-    `create table prod_reports (
-      company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
-      op_seq bigint not null, op_name text not null, machine text not null,
-      good_qty double precision not null check (good_qty >= 0), bad_qty double precision not null check (bad_qty >= 0),
-      remark text not null, wd text not null, hm text not null, status text not null, demo bigint not null,
-      op_id bigint not null default 0, finished double precision not null default 0,
-      newest bigint not null default 9007199254740991, pay text not null default '', primary key (company, id));
-    create index prod_reports_by_day on prod_reports (company, wd, user_id);
-    create index prod_reports_by_order on prod_reports (company, wo_no)`,
-    `create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
-  ),
-  // How long the work took, where it is paid by the hour.
-  `alter table prod_reports add column hours double precision not null default 0`,
-  // What was odd about its figures, though its worker said that they are right. A work order for cartons may be reported on in pairs:
-  // `unit` is what the worker has counted, and `per` how many of them are one of the order's, in which the quantities are kept.
-  `alter table prod_reports add column doubt text not null default '';
-  alter table prod_reports add column unit text not null default '';
-  alter table prod_reports add column per double precision not null default 1`,
-  `alter table prod_reports drop column newest`,
-]
+export const reportTables = madeIn(
+  9,
+  // `op_id` is 0 for a report on the work order as a whole.
+  // `finished` is how many pieces it has finished, by the work order's progress at its confirmation.
+  // `pay` is what it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
+  // `hours` is how long the work took, where it is paid by the hour.
+  // `doubt` is what was odd about its figures, though its worker said that they are right. A work order for cartons may be reported on
+  // in pairs: `unit` is what the worker has counted, and `per` how many of them are one of the order's, in which the quantities are kept.
+  `create table prod_reports (
+    company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
+    op_seq bigint not null, op_name text not null, machine text not null,
+    good_qty double precision not null check (good_qty >= 0), bad_qty double precision not null check (bad_qty >= 0),
+    remark text not null, wd text not null, hm text not null, status text not null, demo bigint not null,
+    op_id bigint not null default 0, finished double precision not null default 0, pay text not null default '',
+    hours double precision not null default 0, doubt text not null default '', unit text not null default '',
+    per double precision not null default 1, primary key (company, id));
+  create index prod_reports_by_day on prod_reports (company, wd, user_id);
+  create index prod_reports_by_order on prod_reports (company, wo_no)`,
+  `create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
+)
 
 export type ReportColumns = Report &
   Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo' | 'hours' | 'per', number> &

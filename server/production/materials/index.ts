@@ -10,13 +10,11 @@ import { linkTypedGoods } from './goods'
 import { lineSide, assemblyUndo } from './assembly/line-side'
 import { expiringLots, lots } from './usage/lots'
 import { recipes } from './recipes/recipes'
-import { totalsTables } from './records'
 import { running } from './running/running'
 import { usage } from './usage/usage'
 
 export const materials: Subsystem<MaterialsApi> = {
   endpoints: joined(running, usage, consumables, lineSide, assemblyRoutings, costs, recipes, lots),
-  tables: { lineSideTotals: totalsTables },
   demo: { lineSide: workForTheDemo },
   jobs: { linkTypedGoods },
   waiting: [expiringLots],

@@ -9,7 +9,6 @@ import type { Caller } from '../../base/caller'
 import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
 import { momentOf } from '../../base/twins'
-import { madeIn } from '../../base/made-in'
 import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const
@@ -30,9 +29,6 @@ export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, d
 
 export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
 export const ASSEMBLIES = list('assemblies', { read, of: ({ wo }) => wo, at: ({ date }) => date })
-
-/** The table held sums of these two lists. */
-export const totalsTables = [...madeIn(2), 'drop table if exists line_side_totals']
 
 const cameIn = SEMI_OUTPUTS.derived(({ qty, unit }) => ({ qty, unit }))
 const wentOut = ASSEMBLIES.derived((entry) => {

@@ -14,7 +14,6 @@ import { platePlans } from './plate-plans'
 import { processTables } from './process-logs'
 import { processReports } from './process-reports'
 import { routings } from './routings'
-import { enteredPieces, forgetPickLogs } from '../upgrades'
 import { pruneWorkMoves, workMovesTables } from '../work-done/work-moves'
 
 export const structure: Subsystem<StructureApi> = {
@@ -35,7 +34,6 @@ export const structure: Subsystem<StructureApi> = {
     factories: factoryTables,
     formerPrices: formerPriceTables,
   },
-  upgrades: { enteredPieces, forgetPickLogs },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
   hears: {

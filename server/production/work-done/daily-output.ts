@@ -8,23 +8,20 @@ import { type Amount, goodRate, together } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 
-export const outputTables = [
+export const outputTables = madeIn(
+  7,
   // Pieces that are reported and named again at the end of a shift count once. So each step keeps apart what was "reported"
   // and what shifts have named "at_shift_end". "step" is its code, whatever the operation is called, and "unit" what the row
   // adds up, such as 件 or kg.
-  ...madeIn(
-    6,
-    `create table work_days (
-      company bigint not null, day text not null, step text not null, op text not null, machine text not null,
-      worker text not null, unit text not null, demo bigint not null, reports bigint not null,
-      good double precision not null, bad double precision not null, finished double precision not null,
-      hours double precision not null, kwh double precision not null, reported double precision not null,
-      at_shift_end double precision not null, bad_reported double precision not null,
-      bad_at_shift_end double precision not null, primary key (company, day, step, op, machine, worker, unit));
-    create index work_days_of_step on work_days (company, step, day)`,
-  ),
-  'drop table if exists daily_output',
-]
+  `create table work_days (
+    company bigint not null, day text not null, step text not null, op text not null, machine text not null,
+    worker text not null, unit text not null, demo bigint not null, reports bigint not null,
+    good double precision not null, bad double precision not null, finished double precision not null,
+    hours double precision not null, kwh double precision not null, reported double precision not null,
+    at_shift_end double precision not null, bad_reported double precision not null,
+    bad_at_shift_end double precision not null, primary key (company, day, step, op, machine, worker, unit));
+  create index work_days_of_step on work_days (company, step, day)`,
+)
 
 /** Stands for the operation where a work order is reported on as a whole. */
 export const WHOLE_ORDER = '整单报工'

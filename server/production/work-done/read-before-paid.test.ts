@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Reply } from '../../../api/contract'
 import { dayText } from '../../../api/times'
-import type { Stored } from '../../../api/records'
 import { shareTestApp, type TestApp } from '../../testing/app'
 import { openPlant, WORKER } from '../../testing/plant'
 import { workOrderOf, WORKORDERS } from '../orders/records'
-import { enteredPieces } from '../upgrades'
 import { monthWages, PROCESS_LOGS } from '../structure/process-logs'
 
 const app = await shareTestApp()
@@ -144,22 +142,6 @@ test('an order for cartons is reported on in pairs, on each screen', async () =>
   const [second] = (await get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id: second.id, action: 'pass' })
   expect([await wages(), (await order(no)).ops[0].done]).toEqual([62, expect.closeTo(124 / 12, 3)])
-})
-
-test('a report that an older version has stored still says how many pieces were entered', async () => {
-  const { dispatch, ways, wages, inside, post, order } = await askedPlant('same')
-  const no = await dispatch('货架', 200, '裁切')
-  await ways.扫码报工(60, no, 1)
-  await ways.工序报工(100, no, 1)
-  const logs = () => inside((change) => PROCESS_LOGS.all(change))
-  const [first, second] = (await logs()) as [Stored<'procLogs'>, Stored<'procLogs'>]
-  const { among, ...older } = second
-  const stored = { ...older, within: { [first.no]: 60 }, told: {} }
-  await inside((change) => PROCESS_LOGS.put(change, stored))
-  await app.database.change((change) => enteredPieces({ ...change, session: { company: companies } }))
-  expect((await logs())[1]!.among).toEqual(among)
-  await post('/proc/undo', { no: first.no, qty: 50 })
-  expect([(await order(no)).done, await wages()]).toEqual([100, 50])
 })
 
 test('an order of the sales chain has a plan, too, and without any order a dispatch does', async () => {

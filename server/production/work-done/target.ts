@@ -16,8 +16,15 @@ import {
 import type { StepInput } from '../../../api/production/structure/routings'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
-import type { AtStep, AnyOrder } from '../orders/at-step'
-import { onlyOrderAt, orderMeant, orderNamed, routingsFor, stepOfOrder } from '../orders/at-step'
+import {
+  type AtStep,
+  type AnyOrder,
+  onlyOrderAt,
+  orderMeant,
+  orderNamed,
+  routingsFor,
+  stepOfOrder,
+} from '../orders/at-step'
 import { WHOLE_ORDER } from './daily-output'
 import type { Pay } from './wages'
 

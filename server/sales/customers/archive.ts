@@ -2,8 +2,7 @@
 import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
-import type { Stamps } from '../../../api/lists'
-import { TOP_ROWS } from '../../../api/lists'
+import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import {
   type ArchiveApi,
   Assignment,

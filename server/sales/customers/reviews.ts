@@ -1,6 +1,6 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
-import { mayDecideOn, mayUse } from '../../base/caller'
+import { mayDecideOn, mayUse, type Caller } from '../../base/caller'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { groupBy } from '../../../api/groups'
 import { checkContract, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
@@ -17,7 +17,6 @@ import {
 import { REVIEW_STATES } from '../../../api/sales/customers/states'
 import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
-import type { Caller } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'

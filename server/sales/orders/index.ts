@@ -27,20 +27,7 @@ import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
-import {
-  amountsOfRefunds,
-  billsOfLosses,
-  billsOfOrdersInHand,
-  billsOfPayments,
-  billsOfShipments,
-  billsOfShipmentsAlone,
-  codesOfMadeGoods,
-  goodsOutside,
-  costsOfMadeGoods,
-  paymentsOfTypedMoney,
-  refundsOfLines,
-  vouchersOfBills,
-} from './upgrades'
+import { goodsOutside, costsOfMadeGoods } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -60,16 +47,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
   upgrades: {
-    billsOfPayments,
-    billsOfShipments,
-    vouchersOfBills,
-    paymentsOfTypedMoney,
-    billsOfLosses,
-    codesOfMadeGoods,
-    billsOfShipmentsAlone,
-    billsOfOrdersInHand,
-    amountsOfRefunds,
-    refundsOfLines,
     goodsOutside,
     costsOfMadeGoods,
   },

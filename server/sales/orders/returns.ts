@@ -231,7 +231,7 @@ export async function creditBack(change: Acting, bill: Bill, less: number) {
 }
 
 /** So much more of what came back of a shipment, and so of its order's line, needn't be paid. */
-export async function credit(
+async function credit(
   change: InCompany,
   shipment: Shipment,
   more: number,

@@ -4,7 +4,6 @@ import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { noteInvoice, openDeliveries } from './invoiced'
-import { pricesOfInvoices } from '../upgrades'
 import { valueOf } from './values'
 
 const app = await shareTestApp()
@@ -39,8 +38,6 @@ const WAYS = [
   'undo price enter delete book',
   'undo delete price enter book',
   'undo enter price',
-  // Data of an older version.
-  'use forget price',
 ]
 let company = 8822
 test.each(WAYS)('a price is put right after its invoice has told it: %s', async (way) => {
@@ -81,10 +78,6 @@ test.each(WAYS)('a price is put right after its invoice has told it: %s', async 
         const [{ id, deliveries }] = (await get('/fin/invoice/to-book')).list
         const keys = deliveries.map(({ key }: { key: string }) => key)
         await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: `goods ${keys.join(' ')}` } })
-      },
-      async forget() {
-        await inside(({ sql }) => sql`update stock_invoiced set told = 0 where company = ${company}`)
-        await app.database.change((change) => pricesOfInvoices({ ...change, session: { company } }))
       },
     }
     for (const step of way.split(' ')) await steps[step]!()

@@ -2,6 +2,7 @@
  * Goods that lie among good ones and mustn't be used: what came back and waits for its inspection, and what has failed one. The
  * inspection says how many, and in which store.
  */
+import { madeIn } from '../../base/made-in'
 import { round, sum, partsOf } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -9,21 +10,15 @@ import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
 import { freeRowsOf } from './rows'
 
-export const keptTables = [
+export const keptTables = madeIn(
+  2,
   // `no` is the inspection's number, and `gone` that of the paper by which they have left `wh`. They are counted in the unit of the
   // code's oldest row.
   `create table kept_goods (
-    company bigint not null, no text not null, sku text not null, wh text not null, gone text not null, why text not null,
-    qty double precision not null, primary key (company, no, wh, gone));
-  create index goods_that_are_kept on kept_goods (company, sku) where gone = '' and qty > 0`,
-  `create table kept_parts (
     company bigint not null, no text not null, sku text not null, wh text not null, batch_no text not null default '',
     gone text not null, why text not null, qty double precision not null, primary key (company, no, wh, batch_no, gone));
-  insert into kept_parts select company, no, sku, wh, '', gone, why, qty from kept_goods;
-  drop table kept_goods;
-  alter table kept_parts rename to kept_goods;
   create index goods_that_are_kept on kept_goods (company, sku, gone) where qty > 0`,
-]
+)
 
 /** Where some goods lie, and of which batch they are, if any. */
 export interface KeptShelf extends Pick<StockRow, 'wh' | 'qty'> {

@@ -5,7 +5,6 @@
 import { dayText, midnight, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { firstIdAt, newId, timeOfId } from '../../base/database'
-import { madeIn } from '../../base/made-in'
 import { isSame } from '../../base/twins'
 import { memberById } from '../../org/people'
 import { hadLeft, type Paper } from '../costs/document-costs'
@@ -157,7 +156,3 @@ export function enteredBy(
   for (const each of aboutMove(own, entered)) entry.own.add(each)
   return entered
 }
-
-const GONE = 'drop table if exists stock_moves'
-/** It told what the documents tell now. */
-export const movedTables = [...madeIn(2), GONE, GONE]

@@ -13,23 +13,21 @@ import { displaced, type Shelf } from './shelves'
 /** The origin of what lay in the stores before anybody noted it. */
 export const UNKNOWN_ORIGIN = '?'
 
-export const originTables = [
-  ...madeIn(
-    2,
-    // What came first leaves first. A part that gets a batch, or lies in another store, keeps its `age`.
-    `create table goods_origins (
-      company bigint not null, id bigint not null, sku text not null, wh text not null, origin text not null,
-      batch_no text not null, qty double precision not null check (qty >= 0), age bigint not null default 0,
-      primary key (company, id));
-    create index goods_that_are_left on goods_origins (company, sku, id) where qty > 0;
-    create table goods_uses (
-      company bigint not null, id bigint not null, sku text not null, origin text not null, used_by text not null,
-      paper text not null, qty double precision not null, primary key (company, id));
-    create index goods_uses_by_user on goods_uses (company, used_by, sku);
-    create index goods_uses_by_origin on goods_uses (company, origin)`,
-  ),
-  `create index goods_origins_by_batch on goods_origins (company, batch_no)`,
-]
+export const originTables = madeIn(
+  3,
+  // What came first leaves first. A part that gets a batch, or lies in another store, keeps its `age`.
+  `create table goods_origins (
+    company bigint not null, id bigint not null, sku text not null, wh text not null, origin text not null,
+    batch_no text not null, qty double precision not null check (qty >= 0), age bigint not null default 0,
+    primary key (company, id));
+  create index goods_that_are_left on goods_origins (company, sku, id) where qty > 0;
+  create index goods_origins_by_batch on goods_origins (company, batch_no);
+  create table goods_uses (
+    company bigint not null, id bigint not null, sku text not null, origin text not null, used_by text not null,
+    paper text not null, qty double precision not null, primary key (company, id));
+  create index goods_uses_by_user on goods_uses (company, used_by, sku);
+  create index goods_uses_by_origin on goods_uses (company, origin)`,
+)
 
 interface Left {
   id: number

@@ -15,6 +15,8 @@ import { inUnitOfRow } from './units'
 export const stockTables = madeIn(
   7,
   // `undo` names by whom a document is taken back, with the record that it belongs to, and `cost` what its goods have cost, in yuan.
+  // `moved` is what it has moved of the stock's value, by which price (`priced`), and for which `reason`; `order_no` bears that. `owed`
+  // is what of a purchase's price has no invoice yet, in cents. `booking` is one call of `bookStock`, by that `road`.
   `create table stock (
     company bigint not null, sku text not null, wh text not null, name text not null, cat text not null,
     unit text not null, qty double precision not null check (qty >= 0), min double precision not null,
@@ -26,8 +28,16 @@ export const stockTables = madeIn(
     sku text not null, qty double precision not null check (qty >= 0), unit text not null, loc text not null,
     wh text not null, handler text not null, user_id bigint not null, rel text not null, at text not null,
     st text not null, demo bigint not null, vid text not null default '', undo text not null default '',
-    cost double precision not null default 0, primary key (company, id));
-  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty)`,
+    cost double precision not null default 0, owed bigint not null default 0, moved double precision not null default 0,
+    priced text not null default '', reason text not null default '', order_no text not null default '',
+    record text not null default '', share double precision not null default 0, booking bigint not null default 0,
+    road text not null default '', serves text not null default '', served text not null default '',
+    party text not null default '', primary key (company, id));
+  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty);
+  create index stock_docs_owed on stock_docs (company, id) where owed <> 0;
+  create index stock_docs_returned on stock_docs (company, order_no) where share <> 0;
+  create index stock_docs_by_purchase on stock_docs (company, record) where reason = 'purchase';
+  create index stock_docs_lately on stock_docs (company, wh, mat, booking, road, user_id)`,
   `create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
   // What concerns a warehouse is counted by this index alone.
   `create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,

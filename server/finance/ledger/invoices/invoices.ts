@@ -30,34 +30,23 @@ import { putRow } from '../../../base/rows'
 import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
 import { EDIT, figureOf, READ } from '../requests'
 
-export const invoiceTables = [
-  ...madeIn(
-    6,
-    `create table fin_invoices (
-      company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
-      status bigint not null default 0, total_cents bigint not null default 0, tax_cents bigint not null default 0,
-      paid_by bigint not null default 0, paid_cents bigint not null default 0, primary key (company, id));
-    create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
-    // Two invoices may share 8 digits when their codes differ.
-    `create index fin_invoices_by_digits on fin_invoices (company, number)`,
-    // All years are summed and searched by this index alone.
-    `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
-  ),
+export const invoiceTables = madeIn(
+  8,
+  `create table fin_invoices (
+    company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
+    status bigint not null default 0, total_cents bigint not null default 0, tax_cents bigint not null default 0,
+    primary key (company, id));
+  create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
+  // Two invoices may share 8 digits when their codes differ.
+  `create index fin_invoices_by_digits on fin_invoices (company, number)`,
+  // All years are summed and searched by this index alone.
+  `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
   // What an invoice is for: so much of a stock document, or of a voucher that was there before.
   `create table fin_invoiced (
     company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
-    hub text not null default '', more bigint not null default 0,
     primary key (company, invoice, record));
-  create index fin_invoiced_by_record on fin_invoiced (company, record, cents);
-  insert into fin_invoiced (company, invoice, record, cents)
-    select company, id, paid_by, paid_cents from fin_invoices where paid_by <> 0;
-  alter table fin_invoices drop column paid_by;
-  alter table fin_invoices drop column paid_cents`,
-  `update stock_invoiced set more = coalesce((select sum(own.more) from fin_invoiced as own
-    where own.company = stock_invoiced.company and invoice = voucher and record in (doc, -doc)), 0);
-  alter table fin_invoiced drop column hub;
-  alter table fin_invoiced drop column more`,
-]
+  create index fin_invoiced_by_record on fin_invoiced (company, record, cents)`,
+)
 
 /** Under this key, the payout of an expense claim is booked. */
 export const claimKey = (no: string) => `payout ${no}`

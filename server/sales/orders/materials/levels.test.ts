@@ -1,15 +1,12 @@
 /** What a factory makes itself, and uses in other products. */
 import { expect, test } from 'vitest'
 import { REASONS } from '../../../../api/purchasing/orders/rules'
-import { SO } from '../../../../api/sales/orders/states'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { material } from '../../../testing/materials'
 import { stockShelf } from '../../../testing/shelf'
 import { bookStock } from '../../../warehouse/stock/stock'
-import { CHAIN_ORDERS } from '../records'
-import { codesOfMadeGoods } from '../upgrades'
 import { PRODUCT_BILLS } from './product-bills'
 
 const app = await shareTestApp()
@@ -176,28 +173,6 @@ test('what is there is picked first, another material closes a gap, and only wha
   const { needs } = await get(`/bom/match?no=${no}`)
   expect(needs).toMatchObject([{ need: 0 }, { need: 0, picked: 100 }])
   await expect(toBuy()).rejects.toThrow('没有待备料的销售订单')
-})
-
-test('boards that an older version has kept under a code of their own are used, and sent to who waits for them', async () => {
-  const { inside, post, order, put, toBuy, bill, board } = await openFactory(739)
-  await bill('TV', board, 1)
-  const { id } = await order(board, 20, '片')
-  await inside(async (change) => {
-    const fresh = { name: '成品·主板', unit: '片', cat: '成品' }
-    await stockShelf(change, [{ sku: 'FG-001', wh: 'WH-02', qty: 50, fresh }])
-    const sold = (await CHAIN_ORDERS.get(change, id))!
-    const items = sold.items.map((line) => {
-      return { ...line, produced_qty: 20, dispatched: { unit: '片', each: 1, sku: 'FG-001' } }
-    })
-    await CHAIN_ORDERS.put(change, { ...sold, status: SO.made, items })
-  })
-  await put(board, 5)
-  await order('TV', 40, '台')
-  expect(await toBuy()).toEqual({ 芯片: 35, 电阻: 350 })
-  await app.database.change((change) => codesOfMadeGoods({ ...change, session: { company: 739 } }))
-  expect(await toBuy()).toEqual({ 芯片: 5, 电阻: 50 })
-  await post('/so/deliver', { order_id: id })
-  expect(await toBuy()).toEqual({ 芯片: 5, 电阻: 50 })
 })
 
 test('a price that is corrected later reaches the boards that are stored, and whoever has used some', async () => {

@@ -19,39 +19,23 @@ import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { addToTotals } from '../records'
 
-export const receivableTables = [
-  ...madeIn(
-    4,
-    // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
-    `create table receivables (
+export const receivableTables = madeIn(
+  7,
+  // By who typed a bill, and when, the same entry on another screen is recognised.
+  `create table receivables (
     company bigint not null, id bigint not null, party text not null, customer text not null,
     amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
-    receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
-    due_date text not null, typed_by text not null default '', typed_by_id bigint not null default 0,
-    paid_by text not null default '', paid_at text not null default '', paid_cents bigint not null default 0,
-    primary key (company, id));
+    order_no text not null, invoice_no text not null, bill_date text not null, due_date text not null,
+    typed_by text not null default '', typed_by_id bigint not null default 0, voucher bigint not null default 0,
+    unsold bigint, typed bigint not null default 0, primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
-    // The ages are read from this index alone, however many bills are settled.
-    `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
+  // The ages are read from this index alone, however many bills are settled.
+  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
     where received < amount`,
-    // The workbench counts by this index alone what is overdue.
-    `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
-  ),
-  `alter table receivables add column voucher bigint not null default 0`,
-  `alter table receivables add column unsold bigint;
-  update receivables set unsold = 0 where typed_by = '';
-  drop index receivables_open;
-  create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
-    where received < amount`,
-  // What was typed on a bill as received is a payment like any other: an upgrade enters it.
-  `alter table receivables add column typed bigint not null default 0;
-  update receivables set typed = received - receipted;
-  alter table receivables drop column receipted;
-  alter table receivables drop column paid_by;
-  alter table receivables drop column paid_at;
-  alter table receivables drop column paid_cents`,
-]
+  // The workbench counts by this index alone what is overdue.
+  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
+)
 
 /** A row of the table. Amounts are cents. */
 export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {

@@ -3,8 +3,6 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { dayText } from '../../../../api/times'
 import { shareTestApp } from '../../../testing/app'
 import { openBooks } from '../../../testing/hand-kept'
-import { SHIPMENTS } from '../records'
-import { billsOfShipmentsAlone } from '../upgrades'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -76,21 +74,6 @@ test('what a customer got beyond their order is billed by itself, unless it came
   expect(await waiting()).toEqual({})
   await post('/ar/del', { id })
   expect(await waiting()).toEqual({ [no]: 300 })
-})
-
-test('what was billed before receivables said for which goods they are waits no more', async () => {
-  const { inside, ship, bill, waiting } = await openShop(7961)
-  const [one, two, three] = [await ship(1), await ship(2), await ship(3)]
-  await bill(100, [])
-  await bill(350, [])
-  await app.database.change((change) => billsOfShipmentsAlone({ ...change, session: { company: 7961 } }))
-  expect(await waiting()).toEqual({ [three]: 150 })
-  const sent = await inside((change) => SHIPMENTS.all(change))
-  expect(sent.map(({ no, billed }) => [no, Object.values(billed ?? {})])).toEqual([
-    [one, [100]],
-    [two, [200]],
-    [three, [150]],
-  ])
 })
 
 test('goods that leave for an order after its early end are billed with it, and only what is beyond it by itself', async () => {
