@@ -2,13 +2,13 @@
  * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. Whoever adds a record
  * by the very same request as minutes before, and has done nothing else since, is asked whether it is meant.
  */
-import { madeIn } from './made-in'
 import { hash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
 import { isQuestion } from '../../api/question'
 import { MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
 import { type Change, firstIdAt, newId, timeOfId } from './database'
+import { madeIn } from './made-in'
 import { type Entry, isSame } from './twins'
 
 export const againTables = madeIn(
