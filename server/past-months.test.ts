@@ -414,7 +414,8 @@ const corrections: Record<string, (plant: Plant) => Promise<() => Promise<unknow
     const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
     await post('/bizdata/customer/save', { ...untyped, n: '江南' })
     return async () => {
-      await post('/ar/save', { id: bill.id, was: { customer: '远山' }, now: { customer: '江南' } })
+      const twins = { [`customer ${bill.order_no}`]: 'same' }
+      await post('/ar/save', { id: bill.id, was: { customer: '远山' }, now: { customer: '江南' }, twins })
       // Whatever is corrected later is booked under its name.
       const { vno } = await post('/ar/save', { id: bill.id, was: { amount: 2000 }, now: { amount: 1500 } })
       expect(vno).toBeDefined()

@@ -124,7 +124,8 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
       async moveBill() {
         const bill = any(await bills())
         const was = bill && { customer: names[parties.indexOf(bill.party)] }
-        if (bill) await post('/ar/save', { id: bill.id, was, now: { customer: any(names) } })
+        const twins = maybe(`customer ${bill?.order_no}`)
+        if (bill) await post('/ar/save', { id: bill.id, was, now: { customer: any(names) }, twins })
       },
       async undo() {
         const paper = any(

@@ -489,11 +489,41 @@ test('a delivery that cost more, and was another customer’s to pay, is invoice
   await books.customer('远帆贸易')
   const order = await books.sell(party, await books.stocked('钢板', 1), 1, 1130)
   const [{ id }] = (await get('/ar/list')).list
-  await post('/ar/save', { id, was: { customer: '远帆机械' }, now: { customer: '远帆贸易' } })
+  const twins = { [`customer ${order}`]: 'other' }
+  await post('/ar/save', { id, was: { customer: '远帆机械' }, now: { customer: '远帆贸易' }, twins })
   await post('/ar/save', { id, was: { amount: 1130 }, now: { amount: 1243 } })
   const invoice = await post('/sales/invoice/save', { party, order, amt: 1100, taxRate: 13, title: '' })
   await post('/sales/invoice/issue', { id: invoice.id })
   keep(months[0], { 1122: 1243, 6001: -1100, 2221: -143 })
+  await books.expectAlike()
+})
+
+test('an order that was another customer’s goes over to them with its first bill, and all that follows', async () => {
+  const books = await openBooks(app, 781)
+  const { post, get, keep, months } = books
+  const [wrong, right] = [await books.customer('远帆机械'), await books.customer('远帆贸易')]
+  const sku = await books.stocked('钢板', 10)
+  const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 10, price: 100 }]
+  const head = { customer_id: Number(wrong.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  async function deliver(party: string, qtyN: number) {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 张`, amount: qtyN * 100 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id, goods: [] })
+  }
+  await deliver(wrong, 3)
+  await deliver(wrong, 2)
+  const [{ id }] = (await get('/ar/list')).list
+  const edit = { id, was: { customer: '远帆机械' }, now: { customer: '远帆贸易' } }
+  await expect(post('/ar/save', { ...edit, twins: {} })).rejects.toThrow('订单的客户也填错了吗？')
+  await post('/ar/save', { ...edit, twins: { [`customer ${order}`]: 'same' } })
+  await deliver(right, 5)
+  const owed = { lateDays: 0 }
+  expect(await get('/sales/turnovers')).toMatchObject([
+    { name: '远帆机械', ordered: 0, owed: { ...owed, due: 0 } },
+    { name: '远帆贸易', ordered: 1000, owed: { ...owed, due: 1000 } },
+  ])
+  keep(months[0], { 1122: 1000, 6001: -1000 })
   await books.expectAlike()
 })
 

@@ -15,6 +15,7 @@ import { isSame } from '../../../base/twins'
 import { postSalesTax, postTaxAhead } from '../../../finance/ledger/sale-vouchers'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
+import { ORDERS } from '../orders'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, INVOICES, whoSells } from '../records'
 
 /** The finance office issues what sales has asked for. */
@@ -295,8 +296,11 @@ async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: In
 
 /** An invoice counts, or doesn't any more. Where that frees deliveries, others that were ahead of theirs are for these. */
 async function followOrders(change: InCompany, invoice: Invoice) {
-  for (const id of Object.keys(ordersOf(invoice)))
-    await awaitGoods(change, await chainOrderOf(change, { id, party: invoice.party }))
+  for (const id of Object.keys(ordersOf(invoice))) {
+    // It may have turned out to be another customer's.
+    const row = await ORDERS.get(change, id)
+    await awaitGoods(change, row && (await chainOrderOf(change, row)))
+  }
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>

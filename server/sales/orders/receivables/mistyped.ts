@@ -1,4 +1,7 @@
-/** A sales price that was mistyped shows on the first bill. Once that is put right, its order has the right one, too, and so have later deliveries. */
+/**
+ * What was mistyped in an order shows on its first bill. Once its customer or its price is put right there, the order has the right one,
+ * too, and so have later deliveries.
+ */
 import { figureText, round, toCents, toYuan, yuan } from '../../../../api/money'
 import { unsentOf } from '../../../../api/sales/orders/rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
@@ -8,10 +11,49 @@ import { audit } from '../../../base/endpoints'
 import type { Acting } from '../../../base/lists'
 import { isSame } from '../../../base/twins'
 import { notify } from '../../../messaging/notices'
-import type { Bill } from './bill-rows'
+import { dispatchedFor } from '../../../production/orders/chained'
+import { WORKORDERS } from '../../../production/orders/records'
+import { type Bill, receivableRows } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
 import { awaitGoods } from './invoices'
-import { addToTotals, chainOrderOf, SHIPMENTS, whoSells } from '../records'
+import { addToTotals, CHAIN_WORK, chainOrderOf, INVOICES, SHIPMENTS, whoSells } from '../records'
+
+/**
+ * A bill goes over to another customer. Only the user knows whether they pay for somebody else, or have ordered it themselves: then the
+ * order is theirs, with all that is about it. Answers its other bills, which are still to follow.
+ */
+export async function correctCustomer(change: Acting, before: Bill, { party, customer: cus }: Bill) {
+  const { id, order_no } = before
+  const order =
+    party === before.party ? undefined : await chainOrderOf(change, { id: order_no, party: before.party })
+  if (!order) return []
+  const { customer_name: was, byId } = order
+  const isTheirs = await isSame(change, {
+    id: `customer ${order_no}`,
+    question: `${order_no} 是 ${was} 的订单。订单的客户也填错了吗？`,
+    same: `是，订单也改为 ${cus}`,
+    other: '没有填错，只改应收',
+    again: true,
+  })
+  if (!isTheirs) return []
+  await storeOrder(change, { ...order, party, customer_name: cus })
+  await addToTotals(change, before.party, { amt: -earnedBy(order), cnt: -1 })
+  await addToTotals(change, party, { amt: earnedBy(order), cnt: 1 })
+  for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
+    await SHIPMENTS.put(change, { ...shipment, party, cus })
+  for (const work of await CHAIN_WORK.all(change, { of: order.id }))
+    await CHAIN_WORK.put(change, { ...work, customer_name: cus })
+  for (const work of await dispatchedFor(change, order_no)) await WORKORDERS.put(change, { ...work, cus })
+  // What is issued already stays as it was printed.
+  for (const invoice of (await INVOICES.open(change)).filter((each) => each.order === order_no))
+    await INVOICES.put(change, { ...invoice, party, cus, title: invoice.title === was ? cus : invoice.title })
+  const text = `${order_no} ${was} → ${cus}`
+  if (byId && byId !== change.session.user)
+    await notify(change, await whoSells(change, order), '✏️ 订单客户已更正', text, '订单', order_no)
+  await audit(change, '更正订单客户', text)
+  const bills = await receivableRows(change, before.party)
+  return bills.filter((bill) => bill.order_no === order_no && bill.id !== id)
+}
 
 /** Only the user knows whether the order has the price of its corrected bill, and which of its products. They are asked about each that can be it. */
 export async function correctPrice(

@@ -34,7 +34,7 @@ import {
   saleOf,
   takeUpStage,
 } from './bills'
-import { correctPrice } from './mistyped'
+import { correctCustomer, correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { billedOn } from './settling'
 import { invoicedByOrder } from './invoices'
@@ -239,6 +239,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         bill_date: checkedDay(typed.bill_date, '开单日'),
         due_date: checkedDay(typed.due_date, '到期日'),
       }
+      const others = before ? await correctCustomer(change, before, bill) : []
       bill.unsold = await unsoldOf(change, bill, typed.sent, before)
       const sent = before ? undefined : await askWhetherBilled(change, bill)
       if (sent) Object.assign(bill, { order_no: sent.order_no, unsold: amount })
@@ -249,6 +250,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const { voucher, day } = before && !less ? await bookChanges(change, before, bill, why) : {}
       if (before && voucher && why === 'billed') await correctPrice(change, before, bill, day)
       await changeBill(change, before, bill, day)
+      for (const other of others) {
+        const theirs = { ...other, party: bill.party, customer: bill.customer }
+        await changeBill(change, other, theirs, (await bookChanges(change, other, theirs, 'billed')).day)
+      }
       if (less > 0) await billWithRest(change, bill, less)
       if (sent || less < 0) await takeUpStage(change, sent ?? bill)
       const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
