@@ -27,8 +27,13 @@ export const isSameUnit = (one: string, other: string) => sizeOf(one).unit === s
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one
 
-/** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
-export const packHint = (given: string, unit: string) =>
+/** How what is kept in one unit can be ordered or entered in another, such as by weight or in boxes; empty where nobody can say. */
+export const unitHint = (given: string, unit: string) =>
+  isWeight(given) && !isWeight(unit)
+    ? `在原料档案里填写每${unit}的重量后，就能按重量登记`
+    : packHint(given, unit)
+
+const packHint = (given: string, unit: string) =>
   [...'箱托件包袋盒捆组'].includes(given) && given !== unit
     ? `每${given}有多${unit}的，单位写明数量就能换算，如「${given}(24${unit})」`
     : ''
@@ -180,7 +185,7 @@ function isCounted(unit: string) {
 /** Whether a hundredth of the unit is still something: of 万张 and 令 as of what is weighed, but not of a sheet. */
 export const isDivisible = (unit: string) => !isCounted(unit) || piecesIn(unit) > 1
 
-export const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
+const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
 
 /** What was weighed, in whole sheets: nobody has 0.6 of one. Half a drum is half a drum. */
 export function wholePieces(qty: number, from: string, to: string) {

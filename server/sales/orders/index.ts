@@ -14,7 +14,7 @@ import { materialOfChainWork } from './chain/unused-material'
 import { invoices, waitingInvoices } from './receivables/invoices'
 import { findGoods, missGoods } from './chain/lost-goods'
 import { mrp, planTables, endShortage } from './materials/mrp'
-import { isProduct } from './materials/product-bills'
+import { codeOfProduct, isProduct } from './materials/product-bills'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './receivables/payments'
@@ -69,6 +69,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     handedOut: [soldGoods],
     ordered: [endShortage],
     productKnown: [isProduct],
+    productNamed: [codeOfProduct],
     undo: [returnUndo, repairedUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
     sent: [sentGoods],

@@ -124,6 +124,20 @@ test.each([
   },
 )
 
+test.each(['桶', ''])(
+  'what is kept in "%s" is ordered by weight, once somebody has entered that as its order has told them',
+  async (kept) => {
+    const { post, sell } = await openFactory(kept)
+    await sell(10, '桶')
+    await expect(sell(500, 'kg')).rejects.toThrow('在原料档案里填写每桶的重量后，就能按重量登记')
+    // That is no second article of the same name.
+    const entered = material({ name: '货', unit: '桶', kg: 20 })
+    expect(await post('/mat/save', entered)).toEqual({ sku: 'G' })
+    await sell(500, 'kg')
+    expect((await post('/mrp/from-so')).rows).toMatchObject([{ gross_qty: 2 * (10 + 25) }])
+  },
+)
+
 test('a product that was ordered in boxes isn’t ordered in bottles before it is stocked, and its unit is asked for once', async () => {
   const { sell, get } = await openFactory('')
   await expect(sell(10, '')).rejects.toThrow('请填写单位')

@@ -19,13 +19,15 @@ import { vendorName, VENDORS } from './vendors'
 import { MATERIALS } from './materials'
 import { storePriced } from '../costs/prices'
 import { bookStock } from '../stock/stock'
-import { rowsOf, stockRowOf, storeRow } from '../stock/rows'
+import { codesNamed, rowsOf, stockRowOf, storeRow } from '../stock/rows'
 import { keepWeight } from '../stock/weights'
 
 declare module '../../base/hears' {
   interface Hears {
     /** Whether a product goes by this code that the stock may not know yet. */
     productKnown(reading: InCompany, code: string): Promise<boolean>
+    /** The code of the only product that is called so. */
+    productNamed(reading: InCompany, name: string): Promise<string | undefined>
   }
 }
 
@@ -41,13 +43,16 @@ export const materials: Endpoints<MaterialsApi> = {
       const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
-      const sku = await newCode(change)
+      const sku = (await codeUsed(change, name)) ?? (await newCode(change))
+      const before = await stockRowOf(change, sku)
+      if (before && before.unit !== unit) await refuseIfMoved(change, before)
       const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, vendor })
       if (kg) await keepWeight(change, weighing({ sku, name, unit }, kg))
       // Only the demonstration makes up stock for a new material.
       const qty = isDemoCompany(change) ? 2 * min : 0
       const line = { sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }
-      await bookStock(change, [line], { as: 'opening', rel: '' })
+      if (before) await followMaster(change, sku, before, { name, min, unit })
+      else await bookStock(change, [line], { as: 'opening', rel: '' })
       await audit(change, '新增原料档案', `${sku} ${name}`)
       return { sku }
     },
@@ -79,6 +84,14 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
+/** Goods that were made or counted before anybody described them have a code already, and so has a product with a bill of materials. */
+async function codeUsed(change: InCompany, name: string) {
+  const stocked = [...(await codesNamed(change, name)), ...(await codesNamed(change, `成品·${name}`))]
+  const products = await Promise.all(heard('productNamed').map((codeOf) => codeOf(change, name)))
+  const [code, another] = stocked.length ? stocked.map(({ sku }) => sku) : products
+  return code && !another && !(await MATERIALS.get(change, code)) ? code : undefined
+}
+
 /** The next code that no product has, as those of the products are typed. */
 async function newCode(change: InCompany) {
   for (;;) {
@@ -94,7 +107,10 @@ const weighing = ({ sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>, 
 }
 
 /** What has moved was counted in that unit. */
-async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, name, unit }: Material) {
+async function refuseIfMoved(
+  { sql, session: { company } }: InCompany,
+  { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
+) {
   const [moved] = await sql`select 1 as one from stock where company = ${company} and sku = ${sku} and qty > 0
     union all select 1 from stock_docs where company = ${company} and sku = ${sku} and qty > 0 limit 1`
   if (moved) refuse(`「${name}」已按「${unit}」出入库，不能再改计量单位`)

@@ -1,13 +1,6 @@
 /** Quantities of goods in the unit in which the stock keeps them. */
 import type { StockRow } from '../../../api/warehouse/stock'
-import {
-  asTyped,
-  inUnit,
-  isWeight,
-  type Converted,
-  packHint,
-  wholePieces,
-} from '../../../api/warehouse/units'
+import { asTyped, inUnit, type Converted, unitHint, wholePieces } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { weightOf } from './weights'
@@ -24,11 +17,7 @@ export async function inStockUnit(change: InCompany, line: Named, row: Partial<S
   const { unit: given = '' } = line
   const { name, unit = '' } = row
   if (converted !== undefined) return wholePieces(converted, given, unit)
-  const way =
-    isWeight(given) && !isWeight(unit)
-      ? `在原料档案里填写每${unit}的重量后，就能按重量登记`
-      : packHint(given, unit)
-  return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记\n${way}`.trim())
+  return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记\n${unitHint(given, unit)}`.trim())
 }
 
 /** As `inStockUnit`, but answers nothing where that refuses. */

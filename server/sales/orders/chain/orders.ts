@@ -16,7 +16,7 @@ import { sentText } from '../../../../api/sales/orders/goods'
 import { isDispatched, unmadeOf } from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
-import { packHint } from '../../../../api/warehouse/units'
+import { unitHint } from '../../../../api/warehouse/units'
 import { checkedDay } from '../../../base/days'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
@@ -143,7 +143,7 @@ export const chainOrders: Endpoints<
         if (kept) await inStockUnit(change, { qty, unit }, kept)
         if (alike && (await inStockUnitIfKnown(change, { qty, unit }, alike)) === undefined)
           unclear.push(
-            `「${alike.name}」的库存按「${alike.unit}」计量，按「${unit}」下单就用不上\n${packHint(unit, alike.unit)}`.trim(),
+            `「${alike.name}」的库存按「${alike.unit}」计量，按「${unit}」下单就用不上\n${unitHint(unit, alike.unit)}`.trim(),
           )
         if (!stocked && !before && ['箱', '托'].includes(unit) && (await billsOf(change)).has(product_code))
           unclear.push(

@@ -50,6 +50,10 @@ export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, p
   return another ? undefined : only
 }
 
+/** The code of the only product that is called so. */
+export const codeOfProduct = async (reading: InCompany, product_name: string) =>
+  billOf(await billsOf(reading), { product_code: '', product_name })?.[0]!.product_code
+
 export const billsNamed = (bills: ReadonlyMap<string, BillLine[]>, name: string) =>
   [...bills.values()].filter((bill) => bill.some((line) => isNamed(line, name)))
 
