@@ -13,7 +13,7 @@ import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
-import { isNamed, PRODUCT_BILLS } from '../../../sales/orders/materials/product-bills'
+import { billOf, billsOf } from '../../../sales/orders/materials/product-bills'
 import { CHAIN_ORDERS } from '../../../sales/orders/records'
 import { bookStock, type StockLine } from '../../../warehouse/stock/stock'
 import { usableLevels } from '../../../warehouse/stock/levels'
@@ -114,12 +114,10 @@ export const recipes: Endpoints<RecipesApi> = {
 /** The unfinished work orders whose products are made of one of these goods, newest first, with what each still needs. */
 export async function workOrdersMadeOf(reading: InCompany, goods: { has(sku: string): boolean }) {
   const isOfThese = ({ sku }: { sku: string }) => goods.has(sku)
-  const made = (await PRODUCT_BILLS.all(reading)).filter(isOfThese)
-  // Of products without a code, the recipe tells below.
-  const mayBeMade = ({ product_code: code, product_name: name }: OrderLine) =>
-    made.some((each) => (code ? each.product_code === code : isNamed(each, name)))
-  const sold = made.length
-    ? (await CHAIN_ORDERS.open(reading)).filter(({ items }) => items.some(mayBeMade))
+  const bills = await billsOf(reading)
+  const isMade = (line: OrderLine) => billOf(bills, line)?.some(isOfThese)
+  const sold = [...bills.values()].flat().some(isOfThese)
+    ? (await CHAIN_ORDERS.open(reading)).filter(({ items }) => items.some(isMade))
     : []
   if (!sold.length && !isDemoCompany(reading)) return []
   const orders = new Map(sold.map((order) => [order.order_no, order]))

@@ -12,6 +12,7 @@ import { dispatchedFor } from '../../../production/orders/chained'
 import { storesOfWork } from '../../../warehouse/documents/document-log'
 import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { billOf, billsOf } from '../materials/product-bills'
 import { goodsOf } from './store'
 import { type Lot, lotsOf, parted } from './lots'
 import { hasOtherSizes, madeFor } from './made-for'
@@ -167,16 +168,19 @@ async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
 }
 
 /**
- * Under which codes a line's goods may lie, each with the other customer for whom they were made, if any: its own, and those that
- * production has given to others of its name. Whoever orders without a code means what is called so.
+ * Under which codes a line's goods may lie, each with the other customer for whom they were made, if any: its own, and those of its
+ * name. Only what has a bill of its own is another product.
  */
 async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
   const { sku, name } = goodsOf(order, item)
-  const { product_code } = order.items[item]!
-  const names = [`成品·${name}`, ...(product_code ? [] : [name])]
-  const alike = await Promise.all(names.map((each) => codesNamed(reading, each)))
+  const line = order.items[item]!
+  const { product_code } = line
+  const bills = await billsOf(reading)
+  const bill = billOf(bills, line)
+  const rows = [...(await codesNamed(reading, `成品·${name}`)), ...(await codesNamed(reading, name))]
+  const alike = rows.map((row) => row.sku)
   const codes = new Map<string, string | undefined>()
-  for (const code of [sku, ...alike.flat().map((row) => row.sku)])
+  for (const code of [sku, ...alike.filter((each) => (bills.get(each) ?? bill) === bill)])
     if (!(await hasOtherSizes(reading, code, name)))
       codes.set(code, await madeFor(reading, code, { party: order.party, product_code }))
   return [...codes].toSorted(([, a], [, b]) => Number(!!a) - Number(!!b))

@@ -127,7 +127,9 @@ export const chainOrders: Endpoints<
             `「${product_name}」有多个产品编码（${codes.join('、')}），不填产品编码就找不到它的 BOM 和库存`,
           )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
-        const [alike] = stocked ? [] : await codesNamed(change, `成品·${product_name}`)
+        // Its goods may have been made or entered under another code.
+        const names = stocked ? [] : [`成品·${product_name}`, ...(product_code ? [product_name] : [])]
+        const [alike] = (await Promise.all(names.map((name) => codesNamed(change, name)))).flat()
         const before = await lastOrderedAs(change, product)
         const inWork = await lastOrderedAs(change, product, ({ status }) => SO_STATES[status].open)
         const usual =

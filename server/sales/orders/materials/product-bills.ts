@@ -43,10 +43,10 @@ export const isProduct = async (reading: InCompany, code: string) =>
 
 type Product = Pick<OrderLine, 'product_code' | 'product_name'>
 
-/** The bill of an order's product: by its code, or else the only one of its name. */
+/** The bill of an order's product: by its code, or else the only one of its name. Goods may have been entered before it, under another code. */
 export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, product_name }: Product) {
-  if (product_code) return bills.get(product_code)
-  const [only, another] = billsNamed(bills, product_name)
+  const own = bills.get(product_code)
+  const [only, another] = own ? [own] : billsNamed(bills, product_name)
   return another ? undefined : only
 }
 
@@ -57,7 +57,7 @@ export const codeOfProduct = async (reading: InCompany, product_name: string) =>
 export const billsNamed = (bills: ReadonlyMap<string, BillLine[]>, name: string) =>
   [...bills.values()].filter((bill) => bill.some((line) => isNamed(line, name)))
 
-export const isNamed = ({ product_name }: BillLine, name: string) =>
+const isNamed = ({ product_name }: BillLine, name: string) =>
   Boolean(name) && product_name.trim() === name.trim()
 
 export interface Need {
@@ -68,14 +68,21 @@ export interface Need {
 
 /**
  * Finds how many of a product a quantity in another unit is. A bill speaks of one of them: of 本 where the order counts in
- * 万本, and otherwise of what the stock counts. It answers nothing where no factor is known.
+ * 万本, and otherwise of what the stock counts, whose goods may have another code. It answers nothing where no factor is known.
  */
 export async function productsIn(reading: InCompany) {
-  const stock = new Map((await stockRows(reading)).toReversed().map(({ sku, unit }) => [sku, unit]))
+  const rows = (await stockRows(reading)).toReversed()
+  const [coded, named] = [
+    new Map(rows.map((row) => [row.sku, row])),
+    new Map(rows.map((row) => [row.name, row])),
+  ]
+  const bills = await billsOf(reading)
   const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
-  return (code: string, qty: number, given = stock.get(code) ?? '') => {
-    const unit = singleUnit(stock.get(code) || given)
-    return { qty: inUnit(qty, given, unit, weights.get(code)), unit }
+  return (code: string, qty: number, typed?: string) => {
+    const goods = coded.get(code) ?? named.get(bills.get(code)?.[0]!.product_name.trim() ?? '')
+    const given = typed ?? goods?.unit ?? ''
+    const unit = singleUnit(goods?.unit || given)
+    return { qty: inUnit(qty, given, unit, weights.get(goods?.sku ?? code)), unit }
   }
 }
 
