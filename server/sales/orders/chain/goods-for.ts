@@ -171,14 +171,18 @@ async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
  * Under which codes a line's goods may lie, each with the other customer for whom they were made, if any: its own, and those of its
  * name. Only what has a bill of its own is another product.
  */
-async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
+export async function codesFor(
+  reading: InCompany,
+  order: ChainOrder,
+  item: number,
+  named: (name: string) => Promise<readonly { sku: string }[]> = (name) => codesNamed(reading, name),
+) {
   const { sku, name } = goodsOf(order, item)
   const line = order.items[item]!
   const { product_code } = line
   const bills = await billsOf(reading)
   const bill = billOf(bills, line)
-  const rows = [...(await codesNamed(reading, `成品·${name}`)), ...(await codesNamed(reading, name))]
-  const alike = rows.map((row) => row.sku)
+  const alike = [...(await named(`成品·${name}`)), ...(await named(name))].map((row) => row.sku)
   const codes = new Map<string, string | undefined>()
   for (const code of [sku, ...alike.filter((each) => (bills.get(each) ?? bill) === bill)])
     if (!(await hasOtherSizes(reading, code, name)))

@@ -4,13 +4,16 @@ import { round, sum } from '../../../../api/money'
 import { spoiltOf } from '../../../../api/production/orders/rules'
 import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../../api/sales/orders/mrp'
-import { leftOf, materialFor, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
-import { SO_STATES } from '../../../../api/sales/orders/states'
+import { leftAfter, leftOf, materialFor, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { SO, SO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped } from '../../../../api/warehouse/units'
 import type { InCompany } from '../../../base/lists'
 import { PICKS, WORKORDERS } from '../../../production/orders/records'
+import { usableLevels } from '../../../warehouse/stock/levels'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { codesFor } from '../chain/goods-for'
+import { goodsOf } from '../chain/store'
 import { partsOf, withMade } from '../dispatch'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
 import { add, billsOf, madeBy, type Need, needsOf, type Quantities } from './product-bills'
@@ -74,18 +77,29 @@ export async function openDemand(
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   const unbilled: OrderLine[] = []
   let so_count = 0
-  for (const order of (await CHAIN_ORDERS.open(reading)).filter(meant)) {
-    for (const line of order.items) {
-      const waiting = order.own ? -unmadeOf(line) : undeliveredOf(line)
+  const orders = (await CHAIN_ORDERS.open(reading)).filter(meant)
+  for (const { own, items } of orders)
+    for (const line of items) {
+      const waiting = own ? -unmadeOf(line) : undeliveredOf(line)
       if (waiting) await addTo(promised, line.dispatched?.sku ?? line.product_code, waiting, line.unit)
     }
+  // What somebody has put into production needs its material, though as many may lie in a store.
+  const isWaiting = ({ own, status }: ChainOrder) => !own && status === SO.taken
+  const missingOf = orders.some(isWaiting) ? await stockTaken(reading, promised) : undefined
+  for (const order of orders) {
     if (!SO_STATES[order.status].unmade) continue
     const own = ownWork.get(order.order_no) ?? []
     // What has been reported, but not received yet, needn't be made again.
     const items = own.reduce((made, { ready, item }) => withMade(made, ready, item), order.items)
     const unmade = items.map((line) => ({ ...line, dd: order.dd, qty: unmadeOf(line) }))
     const needs: Quantities = new Map()
-    const unknown = unmade.filter((line) => line.qty && !addAll(needs, needsFor(line, line.qty)))
+    const unknown: OrderLine[] = []
+    let isStocked = false
+    for (const [item, line] of unmade.entries()) {
+      const toMake = missingOf && isWaiting(order) ? await missingOf(order, item, line.qty) : line.qty
+      isStocked ||= toMake < line.qty
+      if (toMake && !addAll(needs, needsFor(line, toMake))) unknown.push(line)
+    }
     for (const work of workOfChain.get(order.id) ?? []) {
       const [made, left] = [madeBy(order, work), leftOf(work)]
       await takeOff(needs, work.wo_no, needsFor(made, work.qty - left))
@@ -102,7 +116,7 @@ export async function openDemand(
       )
     }
     const missing = [...needs].filter(([, qty]) => round(qty, 6) > 0)
-    if (!missing.length && !unknown.length) continue
+    if (!missing.length && !unknown.length && !isStocked) continue
     for (const [sku, qty] of missing) add(materials, sku, round(qty, 6))
     lines.push(...unmade.filter(({ qty }) => qty))
     unbilled.push(...unknown)
@@ -116,6 +130,24 @@ export async function openDemand(
     return { product_code, product_name: nameOf(own[0]!, bills), qty: sum(own, ({ qty }) => qty), due_date }
   })
   return { items, miss: namesOf(unbilled), materials, promised, so_count }
+}
+
+/** Finds how much of an order's line is to be made, once it has taken what lies in the stores and isn't `promised` to others. */
+async function stockTaken(reading: InCompany, promised: Quantities) {
+  const levels = await usableLevels(reading)
+  const named = groupBy([...levels.values()], ({ name }) => name)
+  return async (order: ChainOrder, item: number, unmade: number) => {
+    let left = unmade
+    for (const [sku, whose] of await codesFor(reading, order, item, async (name) => named.get(name) ?? [])) {
+      const level = levels.get(sku)
+      const needed = level && !whose && (await inStockUnitIfKnown(reading, goodsOf(order, item, left), level))
+      if (!needed) continue
+      const taken = Math.min(needed, Math.max(0, level.qty - (promised.get(sku) ?? 0)))
+      add(promised, sku, taken)
+      left = leftAfter(left, left * (taken / needed))
+    }
+    return left
+  }
 }
 
 /** Adds what a line needs. Answers whether anybody knows it. */

@@ -1,0 +1,50 @@
+/** Goods that were there before their recipe: a factory has entered and counted them, and pastes the recipe under a code of its own. */
+import { expect, test } from 'vitest'
+import { offersFrom } from '../../../../api/sales/orders/goods'
+import { shareTestApp } from '../../../testing/app'
+import { openCompany } from '../../../testing/company'
+import { material } from '../../../testing/materials'
+
+const app = await shareTestApp()
+let companies = 7750
+
+async function openCableWorks(there: number) {
+  const { post, get } = await openCompany(app, ++companies)
+  const { sku: cable } = await post('/mat/save', material({ name: '电缆', unit: '米' }))
+  const { sku: copper } = await post('/mat/save', material({ name: '铜丝', unit: 'kg', price: 70 }))
+  const papers = { kind: '入库', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...papers, sku: cable, wh: 'WH-02', qty: there })
+  const recipe = { product_code: 'LS-01', product_name: '电缆', sku: copper, mat_name: '', loss_pct: 0 }
+  await post('/cost/bom/save', { ...recipe, qty: 0.5 })
+  async function order(qty: number, product_code: string, unit = '') {
+    const items = [{ product_code, product_name: '电缆', unit, qty, price: 50 }]
+    const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+    const { id } = await post('/so/save', { ...head, items })
+    const detail = () => get(`/so/detail?id=${id}`)
+    return { id, detail, offers: async () => offersFrom(await detail()).map((offer) => offer.qty) }
+  }
+  /** What the orders need of the copper, and what is to be bought of it. */
+  async function toBuy() {
+    const { rows } = await post('/mrp/from-so')
+    return rows.map((row: Record<'gross_qty' | 'suggest_qty', number>) => [row.gross_qty, row.suggest_qty])
+  }
+  return { post, get, order, toBuy, cable }
+}
+
+test.each(['', 'LS-01', 'its own'])(
+  'an order by the code "%s" gets what lies there, and the rest is made by the recipe',
+  async (typed) => {
+    const { post, order, toBuy, cable } = await openCableWorks(10_000)
+    const code = typed === 'its own' ? cable : typed
+    const first = await order(8000, code)
+    expect(await first.offers()).toEqual([8000])
+    expect(await toBuy()).toEqual([])
+    // Each metre is there once.
+    const second = await order(5, code, '千米')
+    expect(await toBuy()).toEqual([[1500, 1500]])
+    // Whoever has it made all the same needs the material for it.
+    await post('/so/to-wo', { order_id: second.id })
+    expect((await second.detail()).wos).toMatchObject([{ qty: 5 }])
+    expect(await toBuy()).toEqual([[2500, 2500]])
+  },
+)
