@@ -5,7 +5,7 @@ import { rest } from '../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { deliveredWorth } from '../../../api/sales/orders/rules'
+import { deliveredWorth, unsentOf } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
@@ -78,7 +78,8 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
   // The order is in hand again before its bill goes, so that what was paid for it waits for it.
-  const open = await reopen(change, { ...order, items })
+  const open =
+    worth > 0 || items.some(unsentOf) ? await reopen(change, { ...order, items }) : { ...order, items }
   const { lowered, day } =
     worth > 0
       ? await takeBackBill(change, order, worth, { sent, isAll: worth === billed })

@@ -23,7 +23,7 @@ import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { overCredit } from './receivables/credit'
 import { unbilledGoods } from './receivables/unbilled'
 import { linesServed, orderShipped } from './dispatch'
-import { goodsOf, toReplace } from './chain/store'
+import { goodsOf, orderOf, toReplace } from './chain/store'
 import { madeFor } from './chain/made-for'
 import { addShipment, dropShipments, findMissed } from './chain/goods'
 import { ORDERS } from './orders'
@@ -147,6 +147,8 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     6,
   )
   const worth = sum(parts, (part) => part.worth)
+  // What leaves for an order that has ended isn't billed by it, so nothing waits.
+  const now = chained && (await orderOf(change, chained.id))
   const { amount = worth } = shipment
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const isShared = parts.length > 1
@@ -168,7 +170,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { no } = own[0]!
   const out = { sku, wh: whId, qty: -qty }
   const { lines, replaced } = await bookStock(change, [out], {
-    as: 'sale',
+    as: now && !SO_STATES[now.status].open ? 'sold' : 'sale',
     order: parts.length ? cited : undefined,
     no: paper,
     by,

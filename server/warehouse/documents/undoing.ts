@@ -117,10 +117,10 @@ export async function moveBack(
     lines.push(...parts)
     lines.at(-1)!.paid = 'parts'
   }
+  for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (hadLeft(papers[0].kind)) for (const listener of heard('goodsBack')) await listener(change, papers)
   await countsFollow(moving.filter(({ qty }) => qty > 0))
-  for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   return vno
 }
 
