@@ -46,6 +46,7 @@ interface Overruns {
 }
 
 export interface Margin {
+  /** Empty for what the order has got from the stock, and no work order has made for it. */
   no: string
   prod: string
   /** Empty when the sales order is gone. */

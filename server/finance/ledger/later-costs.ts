@@ -6,22 +6,17 @@ import { IN_WORK, MATERIAL, PAYABLE, SOLD_COST, type SubjectCode } from '../../.
 import { groupBy } from '../../../api/groups'
 import { costOfMade } from '../../production/orders/made-goods'
 import { correctPicked } from '../../production/orders/pick-costs'
-import { type Costing, papersOf } from '../../warehouse/costs/document-costs'
-import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
+import { type Costing, type Figure, papersOf } from '../../warehouse/costs/document-costs'
+import { type More, reprice, type Repriced } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
 import { postRestOf } from './sale-vouchers'
 import { dayInBooks } from './balances'
 import { linesOf, postVoucher, removeVoucher, replaceVoucher, voucherOf } from './vouchers'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
-export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
-  sku: string
+export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'>, Omit<Repriced, 'of'> {
   /** What their papers have cost more. It is owed to the `party`; without one, 原材料 has it already. */
   more?: More
-  /** What of their papers was a mistake. Whoever calls this moves these goods back. */
-  never?: Never
-  /** Which of their papers were entered later, in the place of a mistake. */
-  late?: ReadonlySet<number>
   /** All of it counts on that day. Without it, each part counts on the day of its paper. */
   date?: string
   /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
@@ -43,9 +38,15 @@ const STORED: Account = { code: MATERIAL }
 
 /** What a work order has made costs what that has drawn by now, and whoever has got its goods bears the difference: on that day, if any. */
 export async function costMade(change: Posting, no: string, date?: string, by: readonly string[] = []) {
-  const made = by.includes(no) ? undefined : await costOfMade(change, no)
-  if (made?.more.size)
-    await correctCosts(change, { ...made, summary: `${no} 的材料成本`, date, by: [...by, no] })
+  if (by.includes(no)) return
+  const { sku, more, work } = await costOfMade(change, no)
+  const others = [...by, no]
+  if (more.size) await correctCosts(change, { sku, more, summary: `${no} 的材料成本`, date, by: others })
+  if (!work.size) return
+  // Wages are booked by the month, so the books hear nothing of these.
+  const drawn = new Set<string>()
+  await borneBy(change, { sku, more: work, of: 'work' }, drawn)
+  for (const other of drawn) await costMade(change, other, date, others)
 }
 
 /** So does what others have done for an order. */
@@ -62,7 +63,7 @@ export async function costOrders(change: Posting, lines: readonly VoucherLine[],
 export async function correctCosts(change: Posting, { party, summary, date, key, by, ...goods }: Correction) {
   if (!goods.more?.size && !goods.never?.size && !goods.late?.size) return
   const drawn = new Set<string>()
-  const parts = await borneBy(change, { ...goods, isOwed: Boolean(party) }, drawn)
+  const parts = await borneBy(change, goods, drawn, Boolean(party))
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
     await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)
@@ -105,27 +106,23 @@ async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: r
 /** Who has got the goods, and how much more that has cost. */
 async function borneBy(
   change: Posting,
-  {
-    sku,
-    more,
-    never,
-    late,
-    isOwed,
-  }: Pick<Correction, 'sku' | 'more' | 'never' | 'late'> & { isOwed?: boolean },
+  goods: Repriced,
   drawn: Set<string>,
+  isOwed = false,
 ): Promise<Part[]> {
+  const { sku, more, of } = goods
   const parts: Part[] = []
-  for (const paper of await reprice(change, sku, more, never, late)) {
+  for (const paper of await reprice(change, goods)) {
     const { id, reason, order_no: memo, record, at, cents } = paper
     if (reason === 'issue' || reason === 'line') {
-      await correctPicked(change, { ...paper, sku })
+      await correctPicked(change, { ...paper, sku }, of)
       if (record) drawn.add(record)
     }
     if (memo || ['issue', 'line', 'made'].includes(reason))
       parts.push({ at, cents, to: { code: reason === 'sold' ? SOLD_COST : IN_WORK, memo }, from: STORED })
     else if (isOwed && more?.has(id)) parts.push({ at, cents: -cents, to: STORED, from: { code: PAYABLE } })
     else if (isUnbooked(reason)) parts.push({ at, cents, to: reason, from: STORED })
-    else if (reason === 'other' && !more?.has(id)) parts.push(...(await assembled(change, paper, drawn)))
+    else if (reason === 'other' && !more?.has(id)) parts.push(...(await assembled(change, paper, drawn, of)))
   }
   return parts
 }
@@ -135,8 +132,9 @@ async function assembled(
   change: Posting,
   { undo, at, cents }: Costing & { cents: number },
   drawn: Set<string>,
+  of?: Figure,
 ) {
   const papers = undo && (await papersOf(change, undo, at.slice(0, 10)))
   const product = papers && papers.find(({ moved }) => moved > 0)
-  return product ? borneBy(change, { sku: product.sku, more: new Map([[product.id, cents]]) }, drawn) : []
+  return product ? borneBy(change, { sku: product.sku, more: new Map([[product.id, cents]]), of }, drawn) : []
 }

@@ -20,6 +20,7 @@ import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { tollSales } from '../../commerce/toll-bills'
+import { madeWithoutCost } from '../../production/orders/made-goods'
 import { STOCK_COUNTS } from '../../warehouse/stock/counted'
 import { awaitedCents } from '../../warehouse/costs/invoiced'
 import {
@@ -102,6 +103,7 @@ export const stockChecks: Check = async (reading) => {
   const waiting = new Set([...causes.map(({ what }) => what), ...rests.map(() => BEARERS.hand.what)])
   const isSettled = !waiting.size
   const isKept = (await everHeld(reading)).size > 0
+  const free = await madeWithoutCost(reading)
   const sums = reading.session.seesPrices
     ? `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${booked.toFixed(2)}`
     : '库存的成本与科目余额不一致'
@@ -117,6 +119,11 @@ export const stockChecks: Check = async (reading) => {
           { action: 'vWms', actionName: '去录入' },
         ],
       !isSettled && ['part', `${sums}；${[...waiting].join('、')}月末按月补记`],
+      free.length > 0 && [
+        'part',
+        `${free.slice(0, 3).join('、')}${free.length > 3 ? ` 等 ${free.length} 种` : ''} 在库而没有成本：材料已由做它的订单承担，订单早已结束。卖出时没有成本，毛利偏高`,
+        { action: 'vWms', actionName: '查看库存' },
+      ],
     ),
   }
 }

@@ -113,7 +113,7 @@ export const picks: Endpoints<PicksApi> = {
         undo: `request ${no}`,
       })
       const picked = items.map(({ sku = '', name, qty, unit }, at) => {
-        return { sku, name, qty, unit, cost: lines[at]!.cost }
+        return { sku, name, qty, unit, cost: lines[at]!.cost, work: lines[at]!.work }
       })
       const pick = workOrder && (await countPick(change, workOrder.no, { items: picked, by }))
       await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })

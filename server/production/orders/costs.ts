@@ -14,6 +14,7 @@ import {
 } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
+import { rest } from '../../../api/purchasing/amounts'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
 import { materialFor } from '../../../api/sales/orders/rules'
@@ -33,7 +34,7 @@ import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { unpricedWork } from '../structure/process-logs'
 import { asOwn, eitherWorkOrder } from './chained'
-import { costGivenUp } from './made-goods'
+import { costsOfOrders } from './costs-of-orders'
 import { forCaller, PICKS, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -135,13 +136,13 @@ const margins = reckonedFrom(
     const { costs, unpriced } = await pickedCosts(reading)
     // Production may have taken over what nobody had begun.
     const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
-    const all = [...own, ...begun].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
+    const all = [...own, ...begun]
     const sharing = groupBy(all, lineServed)
-    const givenUp = await costGivenUp(reading, all)
+    const { givenUp, fromStock } = await costsOfOrders(reading, all)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
-    const rows = all.toReversed().map((workOrder): Margin => {
-      const { no, prod, order, item, part, operations } = workOrder
+    const made = all.map((workOrder): Dated => {
+      const { no, prod, order, item, part, operations, at } = workOrder
       const line = lineServed(workOrder)
       const paid = orders.get(order)
       // Where the order has several products, each earns its own price.
@@ -151,6 +152,8 @@ const margins = reckonedFrom(
       const given = (givenUp.get(no) ?? 0) / (material + operations || 1)
       const borne = (cost: number) => round(cost * Math.max(0, 1 - given), 6)
       return {
+        at,
+        item,
         no,
         prod,
         order: paid ? order : '',
@@ -160,6 +163,19 @@ const margins = reckonedFrom(
         full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
       }
     })
+    const bought = fromStock.map(({ order, sku, items, share, material, work: operations, at }): Dated => {
+      const lines = items.flatMap((item) => orders.get(order)?.lines?.[item] ?? [])
+      const amount = sum(lines, (line) => line.amount)
+      const earned = sum(made, (row) =>
+        row.order === order && items.includes(row.item ?? 0) ? row.revenue : 0,
+      )
+      const revenue = Math.min(rest(amount, earned), round(amount * share))
+      return { at, no: '', prod: lines[0]?.prod ?? sku, order, revenue, material, operations }
+    })
+    const rows = [...made, ...bought]
+      .toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
+      .toReversed()
+      .map(({ at: _at, item: _item, ...row }): Margin => row)
     // No piece price is missing where an operation costs its hours.
     const timed = new Map(all.map((workOrder) => [workOrder.no, workOrder.timed]))
     const unset = (await unpricedWork(reading)).filter(
@@ -195,6 +211,7 @@ async function pickedCosts(reading: InCompany) {
   return { costs, unpriced }
 }
 
+type Dated = Margin & { at: string; item?: number }
 type Made = Pick<WorkOrder, 'qty' | 'unit'>
 type Sold = Pick<Awaited<ReturnType<typeof sold>>[number], 'amount' | 'ordered'>
 type Worked = ReturnType<typeof workedOn>

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
+import type { Margin } from '../../../api/production/orders/costs'
 import { thisMonth } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openPlant, WORKER } from '../../testing/plant'
 
 const app = await shareTestApp()
 let companies = 9600
+const CUSTOMER = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
 const STEEL = { sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }
 
 /** An order of 100 shelves, whose steel costs ¥8 a piece. */
@@ -132,4 +134,35 @@ test('equal deliveries cost the same, though more was made than ordered', async 
   await receive(120)
   for (const _ of [1, 2]) await deliver(50)
   expect(await sold()).toEqual([400, 400])
+})
+
+test('an order that is sent from the stock bears its goods, and the work on them that is told later', async () => {
+  const { plant, no, pick, report, receive } = await openOrder()
+  const { post, get } = plant
+  await pick(100)
+  await report(100)
+  await receive(100)
+  const { id: party } = await post('/bizdata/customer/save', { ...CUSTOMER, n: '远山' })
+  const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 40, price: 50 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const goods = { sku: 'G-1', whId: 'WH-02', loc: '', qtyN: 20, qty: '20 件', amount: 1000 }
+  await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货', confirmed: true })
+  const rows = async () =>
+    (await get('/prod/wo/margins')).rows.map((row: Margin) => [
+      row.no,
+      row.revenue,
+      row.material,
+      row.operations,
+    ])
+  expect(await rows()).toEqual([
+    ['', 1000, 160, 0],
+    [no, 5000, 640, 0],
+  ])
+  const was = { stdH: 0, actH: 0, laborRate: 45, machRate: 0 }
+  await post('/prod/op/hours', { no, id: 0, was, now: { ...was, actH: 10 } })
+  expect(await rows()).toEqual([
+    ['', 1000, 160, 90],
+    [no, 5000, 640, 360],
+  ])
 })

@@ -3,47 +3,43 @@
  * has cost is a fact about its work order: what that has drawn for so many pieces. The work on it is kept beside.
  */
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents, toYuan } from '../../../api/money'
+import { round, sum, toCents } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { operationsCost, pricedPieces } from '../../../api/production/orders/cost-rules'
 import { spoiltOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
-import { perPiece, undeliveredOf } from '../../../api/sales/orders/rules'
-import type { Amount } from '../../../api/warehouse/units'
+import { perPiece } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { madeBy, type Need, needsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
-import { goodsOf } from '../../sales/orders/chain/store'
-import { CHAIN_ORDERS, CHAIN_WORK, chainOrderOf } from '../../sales/orders/records'
+import { CHAIN_WORK, chainOrderOf } from '../../sales/orders/records'
 import { type Costing, gainOf } from '../../warehouse/costs/document-costs'
 import type { More } from '../../warehouse/costs/repriced'
-import { valueOf } from '../../warehouse/costs/values'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { ROUTINGS } from '../structure/records'
 import { asOwn, dispatchedFor, eitherWorkOrder } from './chained'
-import { PICKS } from './records'
 
-type Goods = Amount & { sku: string }
-
-/** How much more, in cents, the papers say by which a work order's goods have come in, now that it has drawn what it has. */
-export async function costOfMade(reading: InCompany, no: string): Promise<{ sku: string; more: More }> {
-  const papers = await reading.sql<Costing & { sku: string }>`select * from stock_docs
-    where company = ${reading.session.company} and record = ${no} and reason in ('issue', 'line', 'made') and moved <> 0 order by id`
+/**
+ * How much more, in cents, the papers have to say by which a work order's goods have come in, now that it has drawn what it has: of their
+ * material, and of the `work` on them.
+ */
+export async function costOfMade(reading: InCompany, no: string) {
+  const papers = await papersOfWork(reading, no)
   const came = papers.filter(({ reason }) => reason === 'made')
   const { sku = '' } = came[0] ?? {}
-  const work = came.length ? await eitherWorkOrder(reading, no) : undefined
+  const workOrder = came.length ? await eitherWorkOrder(reading, no) : undefined
   // What of its own goods it has drawn again, as to mend them, it hasn't made.
   const made = sum(papers, (paper) => (paper.sku === sku ? paper.moved : 0))
-  if (!work || made <= 0) return { sku, more: new Map() }
-  const { qty, done, st, inDone, receipt: { qty: received = 0 } = {} } = work
+  if (!workOrder || made <= 0) return { sku, more: NOTHING, work: NOTHING }
+  const { qty, done, st, inDone, receipt: { qty: received = 0 } = {} } = workOrder
   const isOpen = WORK_ORDER_STATES[st].open
   // Once no more of them come, they bear all of it.
-  const all = inDone ? received : Math.max(received, isOpen ? qty - spoiltOf(work) : done)
-  const needs = isOpen ? await needsFor(reading, work) : []
-  let cents = (await feeFor(reading, work)) * Math.min(1, received / all)
+  const all = inDone ? received : Math.max(received, isOpen ? qty - spoiltOf(workOrder) : done)
+  const needs = isOpen ? await needsFor(reading, workOrder) : []
+  let cents = (await feeFor(reading, workOrder)) * Math.min(1, received / all)
   for (const [material, own] of groupBy(papers, (paper) => paper.sku)) {
     if (material === sku) continue
     const need = sum(needs, (each) => (each.sku === material ? each.qty : 0))
@@ -51,11 +47,28 @@ export async function costOfMade(reading: InCompany, no: string): Promise<{ sku:
     const pieces = need ? all * Math.min(1, -sum(own, ({ moved }) => moved) / need) : all
     cents -= sum(own, gainOf) * Math.min(1, received / pieces)
   }
-  const more = came.map(
-    (paper) => [paper.id, Math.round((cents * paper.moved) / made - gainOf(paper))] as const,
-  )
-  return { sku, more: new Map(more.filter(([, own]) => own)) }
+  const shared = (moreOf: (paper: Costing, part: number) => number): More => {
+    const more = came.map((paper) => [paper.id, Math.round(moreOf(paper, paper.moved / made))] as const)
+    return new Map(more.filter(([, own]) => own))
+  }
+  const { own, parts, told } = workIn(papers, workOrder)
+  const untold = toCents(own + parts - told)
+  // While more of them are to come, these bear the work that is told meanwhile.
+  const late = inDone ? untold : Math.min(0, untold)
+  return {
+    sku,
+    more: shared((paper, part) => cents * part - gainOf(paper)),
+    work: shared((_, part) => late * part),
+  }
 }
+
+const NOTHING: More = new Map()
+
+type PaperOfWork = Costing & { sku: string }
+
+/** By which a work order has got its material, and its goods have come in. */
+const papersOfWork = ({ sql, session }: InCompany, no: string) => sql<PaperOfWork>`select * from stock_docs
+  where company = ${session.company} and record = ${no} and reason in ('issue', 'line', 'made') and moved <> 0 order by id`
 
 /** What others have done for the sales order, as their invoices tell, in cents. Its work orders share that by their pieces. */
 async function feeFor(reading: InCompany, { no, order, part }: WorkOrder) {
@@ -115,57 +128,34 @@ export async function heldByWork({ sql, session }: InCompany, order: string) {
   return cents
 }
 
-/** What the work on what a work order brings into the stores now has cost, also that on the parts in it: by then, it has brought `all`. */
-export async function workOnMade(reading: InCompany, workOrder: WorkOrder, all: number) {
-  const { no, done } = workOrder
-  const parts = sum(await PICKS.all(reading, { of: no }), ({ works = [] }) => sum(works))
-  // Its parts were drawn for all that it is to make.
-  const each = operationsCost(workOrder) / Math.max(done, all) + parts / pricedPieces(workOrder)
-  const [before] = await reading.sql<{ work: number | null }>`select sum(work) as work from stock_docs
-    where company = ${reading.session.company} and record = ${no} and reason = 'made' and moved > 0`
-  return round(each * all - (before?.work ?? 0), 6)
+/**
+ * What lies in the stores without a cost, though its material had one: it was made for an order that had borne all of that, and had ended,
+ * before made goods had a cost of their own.
+ */
+export async function madeWithoutCost({ sql, session: { company } }: InCompany) {
+  const rows = await sql<{ name: string }>`select distinct mat as name from stock_docs as made
+    where company = ${company} and reason = 'made' and moved > 0 and cost = 0
+      and exists (select 1 from stock_values as held
+        where held.company = made.company and held.sku = made.sku and qty > 0 and cents = 0)
+      and exists (select 1 from stock_docs as drawn where drawn.company = made.company and drawn.record = made.record
+        and drawn.reason in ('issue', 'line') and drawn.moved < 0 and drawn.cost > 0)
+    order by mat`
+  return rows.map(({ name }) => name)
 }
 
-const inStock = async (reading: InCompany, goods: Goods) =>
-  (await inStockUnitIfKnown(reading, goods, (await stockRowOf(reading, goods.sku)) ?? {})) ?? 0
+/** What the work on what a work order brings into the stores now has cost, in yuan. It counts these goods as received. */
+export async function workOnMade(reading: InCompany, workOrder: WorkOrder) {
+  const { done, inDone, receipt: { qty: received = 0 } = {} } = workOrder
+  const { own, parts, told } = workIn(await papersOfWork(reading, workOrder.no), workOrder)
+  if (inDone) return Math.max(0, own + parts - told)
+  // Its parts were drawn for all that it is to make.
+  const each = own / Math.max(done, received) + parts / pricedPieces(workOrder)
+  return Math.max(0, round(each * received - told, 6))
+}
 
-/** What is there for customers' orders and hasn't left yet. */
-const awaited = CHAIN_ORDERS.derived((order) =>
-  order.items.flatMap((line, item) => {
-    const qty = order.own ? 0 : undeliveredOf(line)
-    return qty ? { order: order.order_no, ...goodsOf(order, item, qty) } : []
-  }),
-)
-
-/**
- * How much of what a work order has cost its sales order doesn't bear, in yuan. That bears the goods that have left for it by their papers,
- * and those that are there for it: the others lie in the stock, or whoever has taken them bears them.
- */
-export async function costGivenUp(reading: InCompany, works: readonly Pick<WorkOrder, 'no' | 'part'>[]) {
-  const { sql, session } = reading
-  const moves = await sql<{ order: string; sku: string; maker: string; qty: number; cost: number }>`
-    select order_no as "order", sku, case when reason = 'made' then record else '' end as maker,
-      sum(case when reason = 'issue' then 0 else moved end) as qty,
-      sum(case when moved < 0 then -cost - work else cost + work end) as cost from stock_docs
-    where company = ${session.company} and order_no <> '' and moved <> 0
-      and (reason in ('made', 'sale', 'sold') or (reason = 'issue' and (record = no or undo like 'outside %')))
-    group by 1, 2, 3`
-  for (const goods of (await awaited(reading)).flat()) {
-    const { qty: held, cents, work } = await valueOf(reading, goods.sku)
-    const qty = -(await inStock(reading, goods))
-    moves.push({ ...goods, maker: '', qty, cost: held > 0 ? (toYuan(cents + work) / held) * qty : 0 })
-  }
-  const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
-  const givenUp = new Map<string, number>()
-  for (const goods of groupBy(moves, ({ order, sku, maker }) =>
-    parts.has(maker) ? maker : `${order} ${sku}`,
-  ).values()) {
-    const total = (of: 'qty' | 'cost', isMade: boolean) =>
-      Math.abs(sum(goods, (each) => (Boolean(each.maker) === isMade ? each[of] : 0)))
-    // Some of what the order has got may have come from the stock.
-    const borne = total('cost', false) * Math.min(1, total('qty', true) / total('qty', false))
-    const made = total('cost', true)
-    for (const { maker, cost } of goods) if (made) givenUp.set(maker, cost * (1 - borne / made))
-  }
-  return givenUp
+/** What the `own` work of a work order has cost, and that on the `parts` in its goods, and what of it the papers of these have `told`. */
+function workIn(papers: readonly Costing[], workOrder: WorkOrder) {
+  const of = (isMade: boolean) =>
+    sum(papers, (paper) => ((paper.reason === 'made') === isMade ? gainOf(paper, 'work') : 0)) / 100
+  return { own: operationsCost(workOrder), parts: -of(false), told: of(true) }
 }

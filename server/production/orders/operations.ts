@@ -23,6 +23,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import { costMade } from '../../finance/ledger/later-costs'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
@@ -196,13 +197,13 @@ export const operations: Endpoints<OperationsApi> = {
       const hours = { stdH, actH }
       const rates = { ...workOrder.rates, [id]: { laborRate, machRate } }
       await audit(change, '设置工序工时', `${id ? reference(workOrder, op) : `${no} 整单`} 实际${actH}h`)
-      if (chained) {
-        const { rev } = await CHAIN_WORK.put(change, { ...chained, whole: hours, rates })
-        return forCaller(change, { ...workOrder, whole: hours, rates, rev })
-      }
-      if (!id) return save(change, { ...workOrder, whole: hours, rates })
       const ops = workOrder.ops.map((each) => (each.id === id ? { ...each, ...hours } : each))
-      return save(change, { ...workOrder, ops, rates })
+      const now = { ...workOrder, ...(id ? { ops } : { whole: hours }), rates }
+      const { rev } = chained
+        ? await CHAIN_WORK.put(change, { ...chained, whole: hours, rates })
+        : await WORKORDERS.put(change, now)
+      await costMade(change, no)
+      return forCaller(change, { ...now, rev })
     },
   },
 }

@@ -5,7 +5,7 @@ import type { MaterialPick, WorkOrder } from '../../../api/production/orders/wor
 import { after, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
-import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import type { Stored } from '../../../api/records'
 import { timeText } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
@@ -96,7 +96,7 @@ export async function keepMoved(change: Booker, workOrder: WorkOrder) {
     change,
     WORK_ORDER_STATES[st].open ? workOrder : await finished(change, workOrder),
   )
-  await costMade(change, no, dayOf(change))
+  if (kept.receipt) await costMade(change, no, dayOf(change))
   return kept
 }
 
@@ -128,14 +128,14 @@ export async function countReport(change: Booker, no: string, { op: id, good, ba
 
 /**
  * Adds what a report has earned its worker, and in how many hours: it is a cost of the work order. One of the chain keeps that
- * by the step's name.
+ * by the step's name. Answers whether all of its goods have come in before, so that they bear this, too.
  */
 export async function payOnOrder(
   change: InCompany,
   no: string,
   { op, step = '', wage, hours }: { op: number; step?: string; wage: number; hours: number },
 ) {
-  if (!no || (!wage && !hours)) return
+  if (!no || (!wage && !hours)) return false
   const paid = (before: Pick<WorkOrder | ChainWorkOrder, 'wages' | 'hours'>, at: number | string) => ({
     wages: addedTo(before.wages, at, wage),
     hours: addedTo(before.hours, at, hours),
@@ -143,6 +143,7 @@ export async function payOnOrder(
   const [order, chained] = [await WORKORDERS.get(change, no), await chainedOf(change, no)]
   if (order) await WORKORDERS.put(change, { ...order, ...paid(order, op) })
   if (chained) await CHAIN_WORK.put(change, { ...chained, ...paid(chained, step) })
+  return Boolean(order?.inDone || (chained && !WO_STATES[chained.status].open))
 }
 
 /** The sums by operation, with what a report adds to one of them. */

@@ -220,7 +220,7 @@ export const steps: Endpoints<StepsApi> = {
         inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
       }
-      const work = await workOnMade(change, now, received)
+      const work = await workOnMade(change, now)
       const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, work, batch }], {
         as: 'made',
         order: workOrder.order,

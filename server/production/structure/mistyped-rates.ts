@@ -9,6 +9,7 @@ import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { wasMistyped } from '../../base/mistyped'
+import { costMade } from '../../finance/ledger/later-costs'
 import { stepAt } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
 import { payOnOrder } from '../orders/progress'
@@ -89,12 +90,13 @@ async function paidLately(reading: InCompany) {
 }
 
 /** The report stays as it is, but for its pay. */
-async function payAnew(change: InCompany, log: ProcessLog) {
+async function payAnew(change: Acting, log: ProcessLog) {
   const { no, rt, stepId, step: name, unit, qty, date: day, order = log.wo } = log
   const { op: id = 0, worked: hours } = (await workMovesOf(change, no)) ?? {}
   const op = (await eitherWorkOrder(change, order))?.ops.find((each) => each.id === id)
   const pay = await payFor(change, { at: await stepAt(change, rt, stepId), op, name, unit, qty, hours, day })
-  await payOnOrder(change, order, { op: id, step: name, wage: round(pay.wage - log.wage), hours: 0 })
+  const more = { op: id, step: name, wage: round(pay.wage - log.wage), hours: 0 }
+  if (await payOnOrder(change, order, more)) await costMade(change, order)
   await dropLog(change, log, { keepsPlace: true })
   await keepLog(change, { ...log, unset: undefined, ...pay }, no)
 }

@@ -17,6 +17,7 @@ import type { StepInput } from '../../../api/production/structure/routings'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { measureOf, piecesIn } from '../../../api/warehouse/units'
 import { refuse } from '../../base/refusal'
+import { costMade } from '../../finance/ledger/later-costs'
 import type { Booker } from '../../warehouse/stock/stock'
 import { takePicked, type Use, useAtLine } from '../floor/picked-material'
 import { countOnDispatches, plannedHours } from '../floor/progress'
@@ -88,7 +89,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const forDispatches = { ...made, wo, until: corrects?.at }
   const pay = await earnedBy(change, target, work, forDispatches)
   const hours = hoursOf(pay, work.hours)
-  await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
+  const isLate = await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
   const onOrder = await countPieces(change, target, work)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)
@@ -143,6 +144,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
     })
   const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost, work: line[at]!.work }))
   await chargeOrder(change, log, costing)
+  if (isLate) await costMade(change, wo, day)
   return { log, uses, consumed, named, taken: taken ?? [] }
 }
 

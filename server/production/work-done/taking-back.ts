@@ -83,7 +83,10 @@ export async function takeBackWork(change: Acting, correction: Correction) {
   await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now: qty })
   const chained = await chainedOf(own, log.order ?? log.wo)
-  if (chained) await countFinished(own, chained)
+  if (chained) {
+    await countFinished(own, chained)
+    await costMade(own, chained.wo_no, dayOf(own))
+  }
   if (before) await settleOrder(change, before, { isGone: !qty && !hours })
 
   const what = `${log.step} ${figureText(was)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`

@@ -77,7 +77,7 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
   const worth = round(
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
-  // The order is in hand again before its bill goes, so that what was paid for it waits for it.
+  // The order is in hand again before its bill goes, so that what was paid for it waits for it. What had left beyond it changes nothing.
   const open =
     worth > 0 || items.some(unsentOf) ? await reopen(change, { ...order, items }) : { ...order, items }
   const { lowered, day } =

@@ -50,6 +50,9 @@ export interface Paper
   served?: string
 }
 
+/** What is followed along the papers of goods: what their material has cost, or the work on it. */
+export type Figure = 'cost' | 'work'
+
 /** The documents of one movement, one for each of the goods. */
 export type Papers = readonly [Paper, ...Paper[]]
 
@@ -67,9 +70,10 @@ export const soldBy = ([paper]: readonly Paper[] = []) => {
   }
 }
 
-/** Of its goods, so many have really come. */
+/** Of its goods, so many have really come. However many of them were made, the work on them was the same. */
 export const putRight = (paper: Paper, left: number): Paper => {
-  return { ...paper, qty: round(paper.qty - left, 6), left }
+  const work = left && paper.reason === 'made' ? 0 : paper.work
+  return { ...paper, qty: round(paper.qty - left, 6), left, work }
 }
 
 /** Which share of a record stands once these papers of it are put right, or of one of its goods: 0 where it never was. */
@@ -114,7 +118,10 @@ export async function placeAfter({ sql, session: { company } }: InCompany, paper
 }
 
 /** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
-export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
+export const gainOf = (paper: Costing, of: Figure = 'cost') =>
+  (paper.moved < 0 ? -paper[of] : paper[of]) * 100
 
-export const setCost = ({ sql, session: { company } }: InCompany, { id }: Costing, cost: number) =>
-  sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`
+export const setCost = (
+  { sql, session: { company } }: InCompany,
+  { id, cost, work }: Pick<Costing, 'id' | Figure>,
+) => sql`update stock_docs set cost = ${cost}, work = ${work} where company = ${company} and id = ${id}`

@@ -6,7 +6,7 @@
  */
 import { round, sum } from '../../../api/money'
 import { type InCompany, nextVersion } from '../../base/lists'
-import { type Costing, costingOf, gainOf, placeAfter, setCost } from './document-costs'
+import { type Costing, costingOf, type Figure, gainOf, placeAfter, setCost } from './document-costs'
 import { isKnown, lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
 
 /** By the id of a paper: how much more its goods have cost, in cents. */
@@ -16,24 +16,27 @@ export type More = ReadonlyMap<number, number>
 export type Taken = Costing & { cents: number }
 
 /** By the id of a paper: how much of its goods never moved, and the cents that they have added to the stock's value. */
-export type Never = ReadonlyMap<number, { moved: number; cents: number }>
+type Never = ReadonlyMap<number, { moved: number; cents: number }>
 
-/**
- * The stock is worth as much as if that had been known then. What `never` came or left still has to be moved back by somebody, at its
- * cost. What came `late` to the papers has been moved, at the cost of its place.
- */
+export interface Repriced {
+  sku: string
+  more?: More
+  /** What of their papers was a mistake. Whoever calls this moves these goods back, at their cost. */
+  never?: Never
+  /** Which papers were entered later, in the place of a mistake. They have moved their goods at the cost of that place. */
+  late?: ReadonlySet<number>
+  of?: Figure
+}
+
+/** The stock is worth as much as if that had been known then. Answers who has got the difference. */
 export async function reprice(
   change: InCompany,
-  sku: string,
-  more: More = new Map(),
-  never: Never = new Map(),
-  late: ReadonlySet<number> = new Set(),
+  { sku, more = new Map(), never = new Map(), late = new Set(), of = 'cost' }: Repriced,
 ): Promise<Taken[]> {
-  const { papers, present, begin } = await valueBefore(
-    change,
-    sku,
-    Math.min(...more.keys(), ...never.keys(), ...late),
-  )
+  const first = Math.min(...more.keys(), ...never.keys(), ...late)
+  const { papers, held, present, begin } = await valueBefore(change, sku, first, of)
+  const gainIn = (paper: Costing) => gainOf(paper, of)
+  const set = (paper: Costing, cents: number) => setCost(change, { ...paper, [of]: cents / 100 })
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
@@ -47,41 +50,42 @@ export async function reprice(
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
       if (!stays || (never.size && !isKnown(right))) return 0
-      const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainOf(paper)
+      const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
       return Math.round(gainBy(right, stays) + back - gained)
     }
     const borne = dearer.get(record)
     if (moved < 0 || !borne || !record || reason === 'purchase' || reason === 'made') return 0
     // What comes back from a record brings back its share of what that has got.
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
-    const cost = -sum(got, gainOf) - borne
-    return cost > 0 ? Math.round((gainOf(paper) * borne) / cost) : 0
+    const cost = -sum(got, gainIn) - borne
+    return cost > 0 ? Math.round((gainIn(paper) * borne) / cost) : 0
   }
 
   for (const paper of papers) {
     const { id, record, moved } = paper
     if (late.has(id)) {
-      const cost = gainOf(paper) + (more.get(id) ?? 0)
-      if (more.has(id)) await setCost(change, paper, cost / 100)
+      const cost = gainIn(paper) + (more.get(id) ?? 0)
+      if (more.has(id)) await set(paper, cost)
       right = afterPaper(right, paper, cost)
-      toMoveBack -= gainOf(paper)
+      toMoveBack -= gainIn(paper)
       continue
     }
     const mistake = never.get(id) ?? { moved: 0, cents: 0 }
     const stays = round(moved - mistake.moved, 6)
     const extra = more.get(id) ?? (await followingFor(paper, stays, mistake.cents))
-    const gain = gainOf(paper)
+    const gain = gainIn(paper)
     const rightGain = gain + extra - mistake.cents
     dearer.set(record, (dearer.get(record) ?? 0) - extra)
     // What the invoice of a mistake has told is in the books.
     if (extra && !(never.has(id) && more.has(id))) taken.push({ ...paper, cents: -extra })
-    if (extra || never.has(id)) await setCost(change, paper, Math.abs(rightGain) / 100)
+    if (extra || never.has(id)) await set(paper, Math.abs(rightGain))
     reckoned = afterPaper(reckoned, paper, gain)
     toMoveBack += mistake.cents
     if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
-  await storeValue(change, sku, { ...present, cents, last: right.last })
+  const worth = of === 'cost' ? { cents, last: right.last } : { work: cents }
+  await storeValue(change, sku, { ...held, ...worth })
   // Reports on what goods have cost are reckoned again.
   await nextVersion(change, 'stock')
   return taken
@@ -89,22 +93,23 @@ export async function reprice(
 
 /** What these goods were worth after that paper. Answers nothing where so many of them came only later. */
 export async function valueThen(change: InCompany, sku: string, paper: number, moved: number) {
-  const { papers, begin } = await valueBefore(change, sku, await placeAfter(change, paper))
+  const { papers, begin } = await valueBefore(change, sku, await placeAfter(change, paper), 'cost')
   let left = round(begin.qty + moved, 6)
   const isThere = left >= 0 && papers.every((each) => (left = round(left + each.moved, 6)) >= 0)
   return moved > 0 || isThere ? begin : undefined
 }
 
 /** What these goods were worth before that paper, and what has moved them since. */
-async function valueBefore(change: InCompany, sku: string, paper: number) {
+async function valueBefore(change: InCompany, sku: string, paper: number, of: Figure) {
   const papers = await costingOf(change, sku, { since: paper })
-  const present = await valueOf(change, sku)
+  const held = await valueOf(change, sku)
+  const present = of === 'cost' ? held : { ...held, cents: held.work, last: 0 }
   const begin: Value = {
     qty: round(present.qty - sum(papers, ({ moved }) => moved), 6),
-    cents: Math.round(present.cents - sum(papers, gainOf)),
-    last: await lastPriceBefore(change, sku, paper),
+    cents: Math.round(present.cents - sum(papers, (each) => gainOf(each, of))),
+    last: of === 'cost' ? await lastPriceBefore(change, sku, paper) : 0,
   }
-  return { papers, present, begin }
+  return { papers, held, present, begin }
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents

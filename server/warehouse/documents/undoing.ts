@@ -145,7 +145,7 @@ const OUT = states(DOCUMENT_KINDS, 'out')
 /** Its cost has been put right by then. */
 const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved, work }: Paper) =>
   sql`update stock_docs set qty = ${left}, moved = ${round((moved * left) / (qty + left), 6)},
-      work = ${round((work * left) / (qty + left), 6)}
+      work = work - ${round((work * qty) / (qty + left), 6)}
     where company = ${session.company} and id = ${id}`
 
 /** Documents that were a mistake stay in the log, and say so. */

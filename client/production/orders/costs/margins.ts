@@ -19,6 +19,9 @@ const marginsReach = reach()
 
 type Earned = Margin & ReturnType<typeof marginOf>
 
+/** In place of a work order's number. */
+const FROM_STOCK = '库存发货'
+
 export async function vProfit() {
   const head = {
     back: toList('返回生产工单'),
@@ -52,7 +55,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
       table(
         all,
         [
-          ['工单', ({ no }) => no],
+          ['工单', ({ no }) => no || FROM_STOCK],
           ['产品/订单', ({ prod, order }) => named(prod, order), 'name'],
           ['收入(分摊)', (each) => wholeYuan(each.revenue), 'n'],
           ['材料成本', ({ material }) => wholeYuan(material), 'n'],
@@ -64,6 +67,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
         {
           none: empty('暂无工单', firstStep()),
           open: ({ no }) => show('vWoCost', no),
+          opens: ({ no }) => no !== '',
           total: [
             '合计',
             '',
@@ -85,6 +89,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
     margins.warned.length > 0 && card('低毛利预警', rows(margins.warned.map(earned), lowMargin)),
     notes(
       '收入按工单关联订单金额分摊（含税）；成本 = 材料成本 + 工序工时成本',
+      '库存发货：订单发出的现货，没有为它开工单；成本按出库时的库存均价',
       '客户退回、已冲减应收的货，收入和成本都不计',
       '料+工+费 = 材料 + 人工 + 能耗 + 制造费用，取自财务「工单成本」的上次重算',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
@@ -93,8 +98,8 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
 }
 
 /** With the margin that it leaves. */
-function fullCost({ full, revenue }: Earned) {
-  if (full === undefined) return '待重算'
+function fullCost({ no, full, revenue }: Earned) {
+  if (full === undefined) return no ? '待重算' : '—'
   const { rate } = marginOf({ revenue, material: full, operations: 0 })
   return revenue ? `${wholeYuan(full)}（毛利率 ${rate}%）` : wholeYuan(full)
 }
@@ -103,7 +108,7 @@ function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: 
   const width = (value: number) => `width: ${Math.min(Math.max((value / largest) * 100, 3), 100)}%`
   const colour = profit >= 0 ? 'green' : 'red'
   return row({
-    title: `${no} ${prod}`,
+    title: `${no || FROM_STOCK} ${prod}`,
     end: toned(`${rate}% 毛利`, rate < 15 ? 'red' : 'green'),
     text: [
       html`<span class="wo-margin">
@@ -115,6 +120,6 @@ function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: 
 }
 
 function lowMargin({ no, prod, rate, revenue, cost }: Earned) {
-  const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${wholeYuan(revenue)}，成本 ${wholeYuan(cost)}）`
+  const warning = `⚠ ${no || FROM_STOCK} ${prod}：毛利率仅 ${rate}%（收入 ${wholeYuan(revenue)}，成本 ${wholeYuan(cost)}）`
   return row({ edge: 'red', title: warning, text: '建议：核查报价、降低用料损耗或与客户重议价' })
 }

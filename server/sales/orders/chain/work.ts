@@ -248,9 +248,9 @@ async function storeGoods(
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
 ) {
-  const { id, wo_no, order_no, reports, done_qty } = now
+  const { id, wo_no, order_no, reports } = now
   const fresh = { name, cat: '成品', unit: looseUnit(unit) }
-  const line = { sku, wh, qty, unit, fresh, paid: 0, work: await workOnMade(change, asOwn(now), done_qty) }
+  const line = { sku, wh, qty, unit, fresh, paid: 0, work: await workOnMade(change, asOwn(now)) }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     as: 'made',
