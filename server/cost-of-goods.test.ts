@@ -202,6 +202,16 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
         work.made -= paper.qty
         work.ended = false
       },
+      /** Fewer had come, as when 2,500 kg were typed for 2,000. */
+      async putRight(work) {
+        const paper = await newest(work.sku)
+        const most = Math.min(paper?.qty - 1, heldOf(work) - work.back)
+        if (!paper?.undoable || !/完工/.test(paper.rel) || most < 1) return
+        const less = 1 + random(most)
+        await post('/wms/doc/undo', { id: paper.id, qty: paper.qty - less })
+        work.made -= less
+        work.ended = false
+      },
       async deliver(work) {
         const qty = Math.min(left(work), 1 + random(work.plan))
         if (works[0] === work || qty <= 0 || work.sent + qty === work.plan) return
