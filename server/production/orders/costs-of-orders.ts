@@ -36,13 +36,15 @@ interface FromStock {
   at: string
 }
 
+/** Goods that an order's work orders have made, by their `maker`, or that it has got, below 0. */
+type Moves = Omit<FromStock, 'items' | 'share'> & { maker: string; qty: number }
+
 /**
  * A sales order bears the goods that have left for it by their papers, and those that are there for it. The others lie in the stock, or
  * whoever has taken them bears them: that is `givenUp`, in yuan, by the work order that has made them.
  */
 export async function costsOfOrders(reading: InCompany, works: readonly Pick<WorkOrder, 'no' | 'part'>[]) {
   const { sql, session } = reading
-  type Moves = Omit<FromStock, 'items' | 'share'> & { maker: string; qty: number }
   const moves = await sql<Moves>`
     select order_no as "order", sku, case when reason = 'made' then record else '' end as maker,
       sum(case when reason = 'issue' then 0 else moved end) as qty, max(at) as at,
@@ -56,16 +58,9 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
     if (!awaited) continue
     const held = await valueOf(reading, sku)
     const qty = -(await inStock(reading, { sku, qty: awaited, unit }))
-    const costing = (cents: number) => (held.qty > 0 ? (toYuan(cents) / held.qty) * qty : 0)
-    moves.push({
-      order,
-      sku,
-      maker: '',
-      qty,
-      material: costing(held.cents),
-      work: costing(held.work),
-      at: '',
-    })
+    const part = held.qty > 0 ? qty / held.qty : 0
+    const costs = { material: toYuan(held.cents) * part, work: toYuan(held.work) * part }
+    moves.push({ order, sku, maker: '', qty, ...costs, at: '' })
   }
   const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
   const givenUp = new Map<string, number>()
@@ -74,24 +69,36 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
     parts.has(maker) ? maker : `${order} ${sku}`,
   ).values()) {
     const [{ order, sku }] = goods as [Moves]
-    const [made, got] = [goods.filter(({ maker }) => maker), goods.filter(({ maker }) => !maker)]
-    const total = (own: readonly Moves[], of: 'qty' | 'material' | 'work') =>
-      Math.abs(sum(own, (each) => each[of]))
-    const qty = total(got, 'qty')
-    const isMade = qty ? Math.min(1, total(made, 'qty') / qty) : 1
-    const cost = (own: readonly Moves[]) => total(own, 'material') + total(own, 'work')
-    for (const { maker, material, work } of made)
-      givenUp.set(maker, (material + work) * (1 - (cost(got) * isMade) / cost(made)) || 0)
-    if (isMade === 1) continue
-    const own = lines.filter((line) => line.order === order && line.sku === sku)
+    const makers = goods.filter(({ maker }) => maker)
+    const [made, got] = [totalOf(makers), totalOf(goods.filter(({ maker }) => !maker))]
+    // Some of what the order has got may have come from the stock.
+    const own = got.qty ? Math.min(1, made.qty / got.qty) : 1
+    const kept = (own * (got.material + got.work)) / (made.material + made.work || 1)
+    for (const { maker, material, work } of makers) givenUp.set(maker, (material + work) * (1 - kept))
+    if (own === 1) continue
+    const served = lines.filter((line) => line.order === order && line.sku === sku)
     let paid = 0
-    for (const line of own) paid += await inStock(reading, { ...line, qty: line.paid })
-    const [items, share] = [own.map(({ item }) => item), Math.min(1, (qty * (1 - isMade)) / (paid || qty))]
-    const at = got.reduce((latest, each) => (each.at > latest ? each.at : latest), '')
-    const [material, work] = [total(got, 'material') * (1 - isMade), total(got, 'work') * (1 - isMade)]
-    fromStock.push({ order, sku, items, share, at, material, work })
+    for (const line of served) paid += await inStock(reading, { ...line, qty: line.paid })
+    fromStock.push({
+      order,
+      sku,
+      items: served.map(({ item }) => item),
+      share: Math.min(1, ((1 - own) * got.qty) / (paid || got.qty)),
+      material: (1 - own) * got.material,
+      work: (1 - own) * got.work,
+      at: goods
+        .map(({ at }) => at)
+        .sort()
+        .at(-1)!,
+    })
   }
   return { givenUp, fromStock }
+}
+
+/** Without its sign. */
+function totalOf(moves: readonly Moves[]) {
+  const all = (of: 'qty' | 'material' | 'work') => Math.abs(sum(moves, (each) => each[of]))
+  return { qty: all('qty'), material: all('material'), work: all('work') }
 }
 
 const inStock = async (reading: InCompany, goods: Amount & { sku: string }) =>

@@ -105,7 +105,7 @@ test('an order that was half delivered when the upgrade came ends as if it had b
             reason = case when moved > 0 then 'issue' else 'sale' end
           where company = ${company} and sku = ${shelf}`
         await storeValue(change, shelf, { qty: 5, cents: 0, last: 0, work: 0 })
-        await costsOfMadeGoods(change)
+        await costsOfMadeGoods({ ...change, after: () => {} })
       })
     const now = async () => {
       const { list } = await get(`/fin/trial?period=${books.months[0]}`)
