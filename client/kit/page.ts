@@ -14,8 +14,7 @@ export const html: typeof template = (strings, ...values) => {
   return template(strings, ...values.map((value, at) => (places[at] ? drawn(value) : value)))
 }
 
-const drawn = (view: View): View =>
-  view === false ? nothing : Array.isArray(view) && view.includes(false) ? view.map(drawn) : view
+const drawn = (view: View): View => (view === false ? nothing : Array.isArray(view) ? view.map(drawn) : view)
 
 /** Which values of a template stand in the page, and not in a tag. */
 const contents = new WeakMap<TemplateStringsArray, boolean[]>()

@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nowHM, today, todayShort, withWeekday } from './dates'
-import { button, links } from './page'
+import { button, links, page } from './page'
 import { barRow, fmt, row } from './records'
 
 test('a button that is not due leaves no word in its place', () => {
@@ -9,6 +9,21 @@ test('a button that is not due leaves no word in its place', () => {
   const due = button('报价', () => {})
   render([row({ title: '周姐', buttons: [false, due] }), links(false, due)], place)
   expect(place.textContent.replace(/\s+/g, ' ').trim()).toBe('周姐 报价 报价')
+})
+
+test('what is false isn’t drawn, however deep it stands in a page', () => {
+  const place = document.createElement('div')
+  render(page({}, false, [false, ['内容', [false]]]), place)
+  expect(place.textContent.trim()).toBe('内容')
+})
+
+test('a line breaks beside the number of an order, and not at its hyphens', () => {
+  const place = document.createElement('div')
+  render(row({ title: '远山 · SO-2701-008', text: '交期 01-07' }), place)
+  expect([...place.querySelectorAll('.whole')].map((each) => each.textContent)).toEqual([
+    'SO-2701-008',
+    '01-07',
+  ])
 })
 
 afterEach(() => void vi.useRealTimers())

@@ -40,10 +40,10 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
     ${!!icon && html`<span class="lead">${icon}</span>`}
     <div class="main">
       <b>
-        ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${title}</button>` : title}
+        ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${unbroken(title)}</button>` : unbroken(title)}
         ${mark}
       </b>
-      ${!!text && (Array.isArray(text) ? text : [text]).map((line) => html`<p>${withWholeDays(line)}</p>`)}
+      ${!!text && (Array.isArray(text) ? text : [text]).map((line) => html`<p>${unbroken(line)}</p>`)}
       ${!!buttons && html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>`}
     </div>
     ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
@@ -51,12 +51,15 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
   </div>`
 }
 
-const DAYS = /\b(\d{4}-\d\d-\d\d|\d\d-\d\d)\b/
+/** Days, and numbers of records such as "SO-3112-001". */
+const HYPHENED = /\b([A-Z]+\d*(?:-[A-Z\d]+)+|\d{4}-\d\d-\d\d|\d\d-\d\d)\b/
 
-/** A line may break beside a day, but not at its hyphens. */
-const withWholeDays = (line: View) =>
-  typeof line === 'string' && DAYS.test(line)
-    ? line.split(DAYS).map((part, at) => (at % 2 ? html`<span class="whole">${part}</span>` : part))
+/** A line may break beside them, but not at their hyphens. */
+const unbroken = (line: View) =>
+  typeof line === 'string' && HYPHENED.test(line)
+    ? html`<span
+        >${line.split(HYPHENED).map((part, at) => (at % 2 ? html`<span class="whole">${part}</span>` : part))}</span
+      >`
     : line
 
 /** The `icon` of a row or a tile, on a ground of its own colour. */
