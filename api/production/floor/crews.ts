@@ -41,8 +41,12 @@ export function hoursBetween(from: string, to: string) {
   return round(Math.max(0, instantOf(to) - instantOf(from)) / HOUR)
 }
 
+type User = { id?: number; name: string }
+
 /** Whether the operation is unfinished and this user is responsible for it. */
-export function isOpenFor({ owner, ownerId, st }: Operation, user: { id?: number; name: string }) {
-  if (!OPERATION_STATES[st].open) return false
+export const isOpenFor = (op: Operation, user: User) =>
+  OPERATION_STATES[op.st].open === true && isOwner(op, user)
+
+export function isOwner({ owner, ownerId }: Operation, user: User) {
   return ownerId ? ownerId === user.id : bareName(owner) !== '' && bareName(owner) === bareName(user.name)
 }

@@ -7,7 +7,6 @@ import { exact, round, sum } from '../../../api/money'
 import {
   doneAfter,
   isOpen,
-  isRunning,
   lastOf,
   plannedAt,
   sharesOf,
@@ -20,20 +19,16 @@ import { after, OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/product
 export function afterReport(order: WorkOrder, op: Operation | undefined, good: number, bad: number) {
   const counted = op ? countedAt(order, op, good, bad) : countedOnWhole(order, good, bad)
   const ops = counted.ops.map((each) => (isComplete(counted, each) ? completed(each) : each))
-  return movedOn({ ...order, bad: counted.bad }, op ? begunAt(ops, op.id) : ops, counted.done)
+  return movedOn({ ...order, bad: counted.bad }, begunAt(ops, op?.id ?? 0), counted.done)
 }
 
 export const completed = (op: Operation): Operation => ({ ...op, st: after(OPERATION_STATES, op.st, 'ends') })
 
-/** The operations once somebody has worked at one of them: if it could be started, it was. */
-export function begunAt(ops: readonly Operation[], id: number): Operation[] {
-  const at = ops.findIndex((op) => op.id === id)
-  const mayStart =
-    ops.slice(Math.max(0, at - 1), at).every((before) => !isOpen(before)) && !ops.some(isRunning)
-  return ops.map((op) =>
-    op.id === id && mayStart ? { ...op, st: after(OPERATION_STATES, op.st, 'begins') } : op,
+/** Whoever has reported on an operation has begun it, and so has who worked at the one of this id. */
+export const begunAt = (ops: readonly Operation[], id: number): Operation[] =>
+  ops.map((op) =>
+    op.done || op.bad || op.id === id ? { ...op, st: after(OPERATION_STATES, op.st, 'begins') } : op,
   )
-}
 
 function countedAt(order: WorkOrder, op: Operation, good: number, bad: number): WorkOrder {
   const passed = passedAfter(order, op, good)

@@ -4,7 +4,7 @@ import { bareName } from '../../../api/names'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf, wholeOf } from '../../../api/production/orders/cost-rules'
-import { isNamed, isOpen, isRunning, isSameStep } from '../../../api/production/orders/rules'
+import { isNamed, isOpen, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -22,7 +22,6 @@ import { dayText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { nextCount } from '../../base/numbers'
 import { costMade } from '../../finance/ledger/later-costs'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
@@ -36,14 +35,13 @@ import { bookWork } from '../work-done/book-work'
 import { movedOn, started, completed } from './after-report'
 import { stepOfOrder } from './at-step'
 import { asOwn, chainedOf } from './chained'
+import { newOperationId, withOperation } from './handed-out'
 import { tellNext } from './next-operation'
 import { keepMoved } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
 
 const edit = { module: 'mes', edit: true } as const
-/** The operations of the demonstration rows have the ids below this one. */
-const FIRST_ID = 101
 const MOST_OPERATIONS = 100
 
 export const operations: Endpoints<OperationsApi> = {
@@ -69,7 +67,7 @@ export const operations: Endpoints<OperationsApi> = {
       const found = await stepOfOrder(change, workOrder, { name: called, step })
       const price = await priceNamed(change, called)
       const op: Operation = {
-        id: await nextCount(change, 'operations', FIRST_ID),
+        id: await newOperationId(change),
         seq: workOrder.ops.length + 1,
         name: called,
         step: found && { rt: found.routing.code, id: found.step.id },
@@ -120,9 +118,8 @@ export const operations: Endpoints<OperationsApi> = {
       if (!isOpen(op)) refuse('该工序已完工')
       if (before && isOpen(before))
         refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
-      // Whoever has reported on it has begun it.
-      const isBegun = isRunning(op) && (op.done || op.bad)
-      if (!isBegun && workOrder.ops.some(isRunning))
+      // Reports begin an operation as well, and need no order.
+      if (workOrder.ops.some((each) => isRunning(each) && !each.done && !each.bad))
         refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
       op.st = '进行中'
       const named = `${reference(workOrder, op)} ${op.name}`
@@ -213,7 +210,7 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
   const ops: Operation[] = []
   for (const { id, name } of steps)
     ops.push({
-      id: await nextCount(change, 'operations', FIRST_ID),
+      id: await newOperationId(change),
       seq: ops.length + 1,
       name,
       step: { rt: code, id },
@@ -224,18 +221,6 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
       st: '待开始',
     })
   return ops
-}
-
-/**
- * The operations with another one. It takes over as much of the plan as nobody is responsible for at its step, and otherwise
- * comes last.
- */
-function withOperation(ops: Operation[], added: Operation) {
-  const at = ops.findIndex((op) => isSameStep(op, added) && !isNamed(op) && !op.done && !isRunning(op))
-  const rest = at < 0 ? 0 : exact(ops[at]!.qty - added.qty)
-  const next =
-    at < 0 ? [...ops, added] : ops.toSpliced(at, 1, added, ...(rest > 0 ? [{ ...ops[at]!, qty: rest }] : []))
-  return next.map((op, place) => ({ ...op, seq: place + 1 }))
 }
 
 async function operationOf(change: Acting, { no, id }: ByOperation) {

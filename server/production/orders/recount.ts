@@ -61,7 +61,7 @@ async function recount(change: Booker, log: CountedLog, inPlace: Log[], wasRunni
   const reopens = isOver(was.order) && !isOver(now.order) && (await isWanted(change, order))
   const { op: own } = log.counted
   const left = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, own))
-  const ops = wasRunning || inPlace.length ? begunAt(left, own) : left
+  const ops = begunAt(left, wasRunning || inPlace.length ? own : 0)
   const month = log.date.slice(0, 7)
   const piecesIn = ({ progress }: Replay) => (progress.has(log.no) ? log.counted.good + log.counted.bad : 0)
   await keepMoved(change, {

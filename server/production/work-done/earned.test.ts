@@ -139,18 +139,18 @@ test('an operation on which somebody has reported is being worked on, unless tha
   const states = async () => (await order(no)).ops.map(({ st }: { st: string }) => st)
   const { log } = await post('/proc/report', { rt, step: 1, qty: 40, wo: no, by: WORKER })
   await post('/proc/report', { rt, step: 2, qty: 20, wo: no, by: WORKER })
-  expect(await states()).toEqual(['进行中', '待开始'])
+  expect(await states()).toEqual(['进行中', '进行中'])
   await post('/proc/undo', { no: log.no, qty: 30 })
-  expect(await states()).toEqual(['进行中', '待开始'])
+  expect(await states()).toEqual(['进行中', '进行中'])
   await post('/proc/undo', { no: log.no, qty: 0 })
-  expect(await states()).toEqual(['待开始', '待开始'])
+  expect(await states()).toEqual(['待开始', '进行中'])
   // What was begun by hand goes on.
   const [{ id }] = (await order(no)).ops
   await post('/prod/op/start', { no, id })
   for (const qty of [40, 400]) {
     const { log } = await post('/proc/report', { rt, step: 1, qty, wo: no, by: WORKER })
     await post('/proc/undo', { no: log.no, qty: 0 })
-    expect(await states()).toEqual(['进行中', '待开始'])
+    expect(await states()).toEqual(['进行中', '进行中'])
   }
 })
 

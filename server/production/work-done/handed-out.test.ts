@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { Operation } from '../../../api/production/orders/work-orders'
 import { MINUTE } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openPlant, piecesOf, WORKER } from '../../testing/plant'
@@ -22,6 +23,51 @@ test('two workers share an operation and make 55 and 45: the order is complete',
   await post('/prod/op/report', { no, id, qty: 45 })
   expect(await order(no)).toMatchObject({ done: 100, st: '已完工', ops: [{ done: 50 }, { done: 50 }] })
   expect(await wages()).toBe(50)
+})
+
+test('what a colleague makes leaves an operation to whom it was given, until the plan has no room beside it', async () => {
+  for (const way of ['工序报工', '扫码报工', '产线派工', '派工完工'] as const) {
+    const { post, dispatch, order, ways } = await newPlant([{}])
+    const no = await dispatch('货架', 100)
+    await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '陈国梁', ownerId: 2, qty: 40 })
+    await ways[way](60, no, 1)
+    const { ops, ...half } = await order(no)
+    const left = ops.map(({ owner, qty, done, st }: Operation) => [owner, qty, done, st])
+    expect([way, half.done, half.st, ...left]).toEqual([
+      way,
+      60,
+      '生产中',
+      ['陈国梁', 40, 0, '待开始'],
+      ['—', 60, 60, '已完成'],
+    ])
+    await post('/prod/op/start', { no, id: ops[0].id })
+    await post('/prod/op/report', { no, id: ops[0].id, qty: 40 })
+    expect(await order(no)).toMatchObject({ done: 100, st: '已完工' })
+  }
+})
+
+test('what the leader enters on a colleague’s operation counts on the own one of whom it pays', async () => {
+  const { post, dispatch, order } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const share = { no, name: '裁切', machine: '' }
+  await post('/prod/op/add', { ...share, owner: '陈国梁', ownerId: 2, qty: 40 })
+  const { ops } = await post('/prod/op/add', { ...share, owner: '李小满', ownerId: 3, qty: 60 })
+  await post('/prod/op/start', { no, id: ops[0].id })
+  await post('/prod/op/report', { no, id: ops[0].id, qty: 60, by: WORKER })
+  expect((await order(no)).ops).toMatchObject([{ done: 0 }, { done: 60, st: '已完成' }])
+})
+
+test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
+  const { post, dispatch, order, rt, ways } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '陈国梁', ownerId: 2, qty: 10 })
+  await ways.工序报工(30, no, 1)
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 60 })
+  const shares = async () =>
+    (await order(no)).ops.map(({ qty, done, st }: Operation) => `${done}/${qty} ${st}`)
+  expect(await shares()).toEqual(['0/10 待开始', '30/30 已完成', '0/60 待开始'])
+  await post('/proc/report', { rt, step: 1, qty: 60, wo: no, by: WORKER })
+  expect(await shares()).toEqual(['0/10 待开始', '30/30 已完成', '60/60 已完成'])
 })
 
 test('a dispatch never takes another order’s pieces, and keeps its order when a second one arrives', async () => {

@@ -1,9 +1,8 @@
 /** What reported work belongs to: a work order and its operation, one of the chain's, another record, or nothing. */
 import type { Stored } from '../../../api/records'
-import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Reporter } from '../../../api/production/floor/steps'
-import { isOpen, lastOf } from '../../../api/production/orders/rules'
+import { isSameStep, lastOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
 import type { Teller } from '../../../api/production/structure/process-logs'
 import {
@@ -25,6 +24,7 @@ import {
   routingsFor,
   stepOfOrder,
 } from '../orders/at-step'
+import { operationFor, withRest } from '../orders/handed-out'
 import { WHOLE_ORDER } from './daily-output'
 import type { Pay } from './wages'
 
@@ -89,12 +89,17 @@ export interface Target extends AnyOrder {
 }
 
 export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corrects'>): Promise<Target> {
-  const { wo, order, chained } = await orderOf(change, work)
+  const { wo, order: found, chained } = await orderOf(change, work)
+  const { at: place, op: named, corrects } = work
+  const isShared = found && typeof place === 'object' && !named && !corrects
+  const order = isShared ? await withRest(change, found, place, work.by) : found
   const last = work.at ? WHOLE_ORDER : await lastPlace(change, order)
   // Whoever has made a whole order is paid for its last step.
   const isWhole = work.by && !work.op && order && typeof last === 'object'
   const given = isWhole && inStepUnit(last, 1, order.unit) ? last : work.at
-  const op = order && operationOf(order, { ...work, at: given })
+  // A corrected report stays where it was, unless the work was somebody else's.
+  const isSame = corrects && named && (corrects.worker ?? '') === (work.by?.id ?? '')
+  const op = order && operationOf(order, { ...work, at: given, by: isSame ? undefined : work.by })
   const called = op?.name ?? (typeof given === 'string' ? given : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
   const at = typeof given === 'object' ? given : meant
@@ -117,14 +122,17 @@ async function orderOf(
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
 }
 
-/** The operation on which the pieces count: at a step, the worker's own first. */
+/** The operation on which the pieces count. */
 export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
   // It may have been taken out, and put in again.
-  if (op) return ops.find(({ id }) => id === op) ?? ops.find(({ name }) => name === at)
-  if (typeof at !== 'object') return undefined
-  const here = operationsAt(ops, at.routing, at.step)
-  const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))
-  return own ?? here.find(isOpen) ?? here[0]
+  const named = op ? (ops.find(({ id }) => id === op) ?? ops.find(({ name }) => name === at)) : undefined
+  if (named)
+    return operationFor(
+      ops.filter((each) => isSameStep(each, named)),
+      by,
+      named,
+    )
+  return !op && typeof at === 'object' ? operationFor(operationsAt(ops, at.routing, at.step), by) : undefined
 }
 
 /** Whether what passes there has left the work order. One that has operations passes no others, whatever its routing says. */

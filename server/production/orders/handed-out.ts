@@ -1,0 +1,74 @@
+/** Who is responsible for which part of a work order's plan at a step. What nobody was given has an operation without an owner. */
+import { exact, sum } from '../../../api/money'
+import { isOwner, userOf } from '../../../api/production/floor/crews'
+import type { Reporter } from '../../../api/production/floor/steps'
+import { isNamed, isOpen, isSameStep } from '../../../api/production/orders/rules'
+import type { Operation } from '../../../api/production/orders/work-orders'
+import { operationsAt } from '../../../api/production/structure/routing-rules'
+import type { Stored } from '../../../api/records'
+import type { InCompany } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { completed } from './after-report'
+import type { AtStep } from './at-step'
+import { WORKORDERS } from './records'
+
+/** The operations of the demonstration rows have the ids below this one. */
+const FIRST_ID = 101
+export const newOperationId = (change: InCompany) => nextCount(change, 'operations', FIRST_ID)
+
+const isTheirs = (op: Operation, by?: Reporter) => Boolean(by && isOwner(op, { ...by, id: userOf(by) }))
+
+/**
+ * The operation at a step on which pieces count: their worker's own, or else the one that the user has `named`, or one that nobody
+ * was given. On a colleague's they count only once the plan leaves no others.
+ */
+export function operationFor(here: readonly Operation[], by?: Reporter, named?: Operation) {
+  const open = here.filter(isOpen)
+  if (named && isTheirs(named, by)) return named
+  const own = open.find((op) => isTheirs(op, by))
+  return own ?? named ?? open.find((op) => !isNamed(op)) ?? open[0] ?? here[0]
+}
+
+/** Where a part of the plan was handed out and somebody else reports there, the rest becomes an operation without an owner. */
+export async function withRest(change: InCompany, order: Stored<'workOrders'>, at: AtStep, by?: Reporter) {
+  const here = operationsAt(order.ops, at.routing, at.step)
+  const rest = exact(order.qty - sum(here, ({ qty }) => qty))
+  const last = here.at(-1)
+  if (!last || rest <= 0 || here.some((op) => isOpen(op) && (isTheirs(op, by) || !isNamed(op)))) return order
+  const { seq: _seq, name, step, price, rate } = last
+  const id = await newOperationId(change)
+  const own = {
+    id,
+    name,
+    step,
+    price,
+    rate,
+    machine: '—',
+    owner: '—',
+    qty: rest,
+    done: 0,
+    st: '待开始',
+  } as const
+  return WORKORDERS.put(change, {
+    ...order,
+    ops: numbered(order.ops.toSpliced(order.ops.indexOf(last) + 1, 0, { ...own, seq: 0 })),
+  })
+}
+
+/**
+ * The operations with another one. It takes over as much of the plan as nobody is responsible for at its step, but for what is done
+ * there already. Otherwise it comes last.
+ */
+export function withOperation(ops: readonly Operation[], added: Operation) {
+  const place = ops.findIndex((op) => isSameStep(op, added) && !isNamed(op) && isOpen(op))
+  const free = ops[place]
+  if (!free) return numbered([...ops, added])
+  const made = sum([free.done, free.bad ?? 0])
+  const rest = Math.max(made, exact(free.qty - added.qty))
+  if (!rest) return numbered(ops.with(place, { ...added, st: free.st }))
+  const left = { ...free, qty: rest }
+  const both = made ? [rest > made ? left : completed(left), added] : [added, left]
+  return numbered(ops.toSpliced(place, 1, ...both))
+}
+
+const numbered = (ops: readonly Operation[]): Operation[] => ops.map((op, at) => ({ ...op, seq: at + 1 }))
