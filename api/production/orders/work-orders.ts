@@ -252,8 +252,8 @@ export interface StepsApi {
    * for an order that can't be dispatched.
    */
   'GET /prod/wo/draft': { data: { products: Dispatchable[]; stocked: string } }
-  /** `told` is how many people of the team have heard of it. */
-  'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
+  /** `told` is how many people of the team have heard of it, where one was chosen. */
+  'POST /prod/wo/save': { body: Dispatch; data: Changed & { told?: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } & Pick<WorkOrder, 'st'> }
   'POST /prod/wo/report': { body: Output; data: Changed }
   /** Answers what was received now. */

@@ -132,7 +132,7 @@ function saveDispatch(dispatch: Dispatch, others: readonly string[]) {
     ...thenList,
     done: ({ no, prod, qty, unit, machine, team, told }) =>
       `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)} ${unit}\n${worded('机台')}：${machine}\n班组：${team}` +
-      `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料` +
+      `${told === 0 ? '\n⚠ 该班组没有可通知的人，请自行转达' : ''}\n\n下一步：生产领料` +
       (others.length ? `\n本订单还未派工：${others.join('、')}` : ''),
   })
 }

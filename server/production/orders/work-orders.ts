@@ -128,7 +128,10 @@ export const steps: Endpoints<StepsApi> = {
       const people = await membersOfTeam(change, team)
       const label = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', label, '生产', no)
-      return { ...forCaller(change, await workOrderOf(change, no)), told: people.length }
+      return {
+        ...forCaller(change, await workOrderOf(change, no)),
+        told: workOrder.team === '—' ? undefined : people.length,
+      }
     },
   },
 
