@@ -111,5 +111,5 @@ test('goods that a customer has ordered come into the store they are sold from, 
   await sees(page, '产 0 / 发 0 把 · 已完工未入库 30')
   const desk = await owner.open('go=erp', { size: 'desktop' })
   await desk.getByText(order_no).first().click()
-  await sees(desk, '已完工（含未入库）')
+  await sees(desk, '其中已入库')
 })

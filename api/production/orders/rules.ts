@@ -3,7 +3,7 @@ import { exact, percent, round, sum, NUMBER, typedNumber } from '../../money'
 import { bareName } from '../../names'
 import { DAY, instantOf } from '../../times'
 import { inUnit } from '../../warehouse/units'
-import { OPERATION_STATES } from '../states'
+import { OPERATION_STATES, WORK_ORDER_STATES } from '../states'
 import type { Operation, WorkOrder } from './work-orders'
 
 export const USUAL_OPERATIONS = ['印刷', '烫金', '模切', '装订', '质检', '包装']
@@ -41,6 +41,21 @@ export function plannedAt(order: Pick<Spoilt, 'qty' | 'ops'>, op: Operation) {
   const planned = sum(sharesOf(order, op), ({ qty }) => qty)
   // What was ended early is planned anew at another one. An operation alone may count in sheets.
   return planned === op.qty ? planned : Math.min(planned, order.qty)
+}
+
+/**
+ * How far a work order is, in percent. While it is being made, all of its operations tell: of two, the first is half of the work.
+ * Every screen asks this.
+ */
+export function progressOf(order: Pick<WorkOrder, 'qty' | 'done' | 'ops' | 'st'>) {
+  const { ops, st } = order
+  if (!ops.length || !WORK_ORDER_STATES[st].open) return percentDone(order)
+  // Those who share an operation have their parts of it.
+  const shareOf = (op: Operation, pieces: number) => pieces / plannedAt(order, op)
+  return percent(
+    sum(ops, (op) => shareOf(op, isOpen(op) ? op.done : op.qty)),
+    sum(ops, (op) => shareOf(op, op.qty)),
+  )
 }
 
 /** The last operation of a work order, which all of its workers share. What has passed it is done. */

@@ -58,7 +58,7 @@ export interface OrdersApi {
   }
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }
-  /** `?order=`. How much of it production has made, in percent, also what no store has received yet. */
+  /** `?order=`. How far production is with it, in percent, also with what no store has received yet. */
   'GET /sales/made': {
     data: {
       made: number

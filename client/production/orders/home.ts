@@ -3,7 +3,7 @@ import { amountsText } from '../../kit/amounts'
 import { DISPATCHING } from '../../../api/production/duties'
 import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
-import { isRunning, percentDone } from '../../../api/production/orders/rules'
+import { isRunning, progressOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
@@ -144,7 +144,7 @@ function ownFigures(counts: Counts, today: WorkOrder[]) {
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
           [worded('机台'), (each) => current(each)?.machine ?? each.machine],
-          ['进度', (each) => percentBar(percentDone(current(each) ?? each)), 'n'],
+          ['进度', (each) => percentBar(progressOf(each)), 'n'],
           ['状态', statusTag],
         ],
         {

@@ -1,7 +1,7 @@
 /** The list of work orders: the hub from which each of them is moved on. */
 import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
+import { progressOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { statesWith } from '../../../api/states'
@@ -84,7 +84,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         '已完成',
         (each) =>
           named(toned(fmt(each.done), each.done >= each.qty && 'green'), [
-            percentBar(percentDone(each)),
+            percentBar(progressOf(each)),
             !!spoiltOf(each) && ` · 不良 ${fmt(spoiltOf(each))}`,
           ]),
         'n',
@@ -98,21 +98,20 @@ function workOrderTable(workOrders: WorkOrder[]) {
   )
 }
 
-function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
+function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
-  const isMade = !open || done >= qty
-  const next = isMade ? '成品入库' : matDone ? '报工' : '领料'
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
+  const isReady = isInHand && (!open || done > (receipt?.qty ?? 0))
+  // What is made goes to the store before the rest is.
+  const next = isReady ? '成品入库' : matDone ? '报工' : '领料'
   return links(
     link('工序', () => show('vWoOps', no)),
     may('prices') && link('成本', () => show('vWoCost', no)),
     may('mes.edit') && [
       (isInHand || (receipt && !matDone)) && step('领料', () => show('vPickNew', no), next === '领料'),
       matDone && open && step('报工', () => show('vWoReport', no), next === '报工'),
-      isInHand &&
-        (!open || done > (receipt?.qty ?? 0)) &&
-        step('成品入库', () => show('vFinishIn', no), next === '成品入库'),
+      isReady && step('成品入库', () => show('vFinishIn', no), next === '成品入库'),
     ],
     isInHand ? nothing : html`<span class="note">${receipt ? '已入库' : '已结束'}</span>`,
   )

@@ -11,6 +11,7 @@ import {
   isOpen,
   isRunning,
   percentDone,
+  progressOf,
   USUAL_OPERATIONS,
 } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -124,7 +125,7 @@ export async function vWoOps(woNo: string) {
   const draw = (): void =>
     drawPage(
       { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
-      figures(workOrder.ops),
+      figures(workOrder),
       card(
         '工艺路线',
         route(workOrder, act),
@@ -212,13 +213,19 @@ async function unassigned(order: WorkOrder, name = '') {
   return left === undefined ? rest : Math.min(rest, left) || undefined
 }
 
-function figures(ops: Operation[]) {
+function figures(order: WorkOrder) {
+  const { ops } = order
   const done = ops.filter((op) => !isOpen(op)).length
   return kpis(
     kpi('工序总数', ops.length, '道', '工艺路线'),
     kpi('已完成', done, '道', '完成工序数'),
-    kpi('当前工序', ops.find(isRunning)?.name ?? '—', '', '进行中'),
-    kpi('工序进度', percentDone({ done, qty: ops.length }), '%', '按工序数计'),
+    kpi(
+      '当前工序',
+      [...new Set(ops.filter(isRunning).map(({ name }) => name))].join('、') || '—',
+      '',
+      '进行中',
+    ),
+    kpi('工序进度', progressOf(order), '%', '各道工序合计'),
   )
 }
 
@@ -233,7 +240,7 @@ function route(workOrder: WorkOrder, act: Act) {
         : links(
             isRunning(op)
               ? [
-                  step('报工', () => reportOperation(workOrder, op, act), true),
+                  step('报工', () => reportOperation(workOrder, op, act), op === next),
                   link('完工', () => finishOperation(no, op, act)),
                 ]
               : step('开工', () => startOperation(no, op, act), op === next),

@@ -38,6 +38,7 @@ export async function openOrder(id: string) {
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const isOpen = !!ORDER_STATES[st].open
+  const progress = Math.max(pg, made)
   const reached = tl.filter(([, , reached]) => reached === 'done')
   const isCutShort = !isOpen && reached.length < tl.length
   const steps: Parameters<typeof timeline>[0] = (isCutShort ? reached : tl).map(([title, time, reached]) => {
@@ -51,9 +52,9 @@ export async function openOrder(id: string) {
       ${panel(facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
       ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
     </div>`,
-    card(`生产进度 ${pg}%`, [
-      barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
-      made > pg && barRow('已完工（含未入库）', made, 100, 'green', `${made}%`),
+    card(`生产进度 ${progress}%`, [
+      barRow('总进度', progress, 100, isCutShort ? 'gray' : 'blue', `${progress}%`),
+      progress > pg && barRow('其中已入库', pg, 100, 'green', `${pg}%`),
       timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
     ]),
     card('该订单已报销费用（成本核算）', spentOn(order, expenses)),

@@ -2,7 +2,7 @@
 import { isDue, isStopped, planStatus } from '../../../../api/equipment/devices/rules'
 import { sum } from '../../../../api/money'
 import type { Counts } from '../../../../api/production/orders/overviews'
-import { firstWord, percentDone } from '../../../../api/production/orders/rules'
+import { firstWord, progressOf } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
@@ -108,7 +108,7 @@ export async function vBoard() {
 }
 
 function progressBar(workOrder: WorkOrder) {
-  const percent = percentDone(workOrder)
+  const percent = progressOf(workOrder)
   return row({
     title: shortName(workOrder),
     text: progress(percent, 100, barColour(workOrder)),
@@ -187,7 +187,7 @@ const tvLine = (line: Line) =>
   spread(html`<b>${line.name}</b>`, lineTag(line), simulated(`${line.util}%`), outputOf(line))
 
 function tvProgress(workOrder: WorkOrder) {
-  const percent = percentDone(workOrder)
+  const percent = progressOf(workOrder)
   return [
     spread(html`<b>${shortName(workOrder)}</b>`, `${percent}%`),
     progress(percent, 100, barColour(workOrder)),

@@ -1,5 +1,5 @@
 /** Which work order occupies each line during the next seven days. */
-import { barOf, firstWord, percentDone } from '../../../../api/production/orders/rules'
+import { barOf, firstWord, progressOf } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
@@ -68,7 +68,7 @@ export async function vGantt() {
           ['开工', ({ start }) => dayAt(start)],
           ['交期', ({ start, days }) => dayAt(start + days - 1)],
           ['天数', ({ days }) => `${days} 天`, 'n'],
-          ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
+          ['进度', ({ workOrder }) => percentBar(progressOf(workOrder)), 'n'],
           ['状态', ({ workOrder }) => statusTag(workOrder)],
         ],
         { none: empty('产线上没有未完工的工单', firstStep()) },
@@ -79,7 +79,7 @@ export async function vGantt() {
 }
 
 function drawBar({ line, workOrder, start, days }: Bar) {
-  const done = percentDone(workOrder)
+  const done = progressOf(workOrder)
   const text = `${workOrder.no} ${done}%`
   const shown = Math.max(1, Math.min(days, DAYS - start))
   return html`<button
