@@ -9,7 +9,7 @@ interface Amount {
 
 /** "900 件、30 kg" */
 export const amountsText = (amounts: readonly Amount[]) =>
-  amounts.map(({ qty, unit }) => `${fmt(qty)} ${unit}`).join('、') || '0 件'
+  amounts.map(({ qty, unit }) => `${fmt(qty)} ${unit}`).join('、') || '0'
 
 /** The same in a place that names no unit: pieces go without saying. */
 export function figuresText(amounts: readonly Amount[]) {

@@ -112,6 +112,8 @@ export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'b
 export interface ListedOrder extends OrderSummary {
   /** Something of it has no work order yet. */
   makeable: boolean
+  /** A work order for it isn't finished yet. */
+  making: boolean
   /** It is made by production's own work orders, not by the chain's. */
   dispatched: boolean
   /** Goods of it can be delivered. */

@@ -28,10 +28,17 @@ export const firstWord = (name: string) => name.split(' ')[0]!
 export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) =>
   !!ORDER_STATES[st].open && unmade <= 0
 
-/** What is highlighted for an order of the chain, wherever it is shown: what is there leaves before the rest is made. */
-export function nextOf({ ready, unbilled, makeable }: Pick<ListedOrder, 'ready' | 'unbilled' | 'makeable'>) {
-  return ready || unbilled ? 'send' : makeable ? 'make' : 'work'
-}
+/**
+ * What is highlighted for an order of the chain, wherever it is shown: what is there leaves before the rest is made, and what was
+ * spoilt is made again after the others.
+ */
+export const nextOf = ({
+  ready,
+  unbilled,
+  makeable,
+  making,
+}: Pick<ListedOrder, 'ready' | 'unbilled' | 'makeable' | 'making'>) =>
+  ready || unbilled ? 'send' : makeable && !making ? 'make' : 'work'
 
 /** An order of the chain bears the chain's own word for how far it is, on every screen. */
 export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {

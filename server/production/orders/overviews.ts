@@ -23,7 +23,7 @@ import { documentsOf } from '../../warehouse/documents/document-log'
 import { originsFor } from '../../warehouse/stock/origins'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { recipeFor } from '../materials/recipes/products'
-import { finishedToday } from '../work-done/daily-output'
+import { FINISHED, finishedToday } from '../work-done/daily-output'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
 import { asOwn, chainedOf } from './chained'
@@ -158,7 +158,7 @@ async function receiptOf(reading: InCompany, work: ChainWorkOrder) {
 
 /** Who traces a work order sees who has worked on it, but colleagues' wages only where they may. */
 async function reportsOf(reading: Acting, no: string) {
-  const logs = await PROCESS_LOGS.all(reading, { of: no })
+  const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter(({ step }) => step !== FINISHED)
   return logs.toReversed().map(({ no, seq, step, qty, unit, by, worker, wage }) => {
     return { no, seq, step, qty, unit, by, ...(seesWagesOf(reading.session, worker) && { wage }) }
   })
@@ -205,16 +205,17 @@ export const openWorkOrders: Waiting<'wo'> = {
   },
 }
 
-const unstored = WORKORDERS.derived(({ no, prod, done, unit, st, inDone, receipt }) => {
+/** Also while the rest is still being made. */
+const unstored = WORKORDERS.derived(({ no, prod, done, unit, inDone, receipt }) => {
   const qty = rest(done, receipt?.qty ?? 0)
-  return WORK_ORDER_STATES[st].open || inDone || !qty ? undefined : { no, name: prod, qty, unit }
+  return inDone || !qty ? undefined : { no, name: prod, qty, unit }
 })
 
 export const finishedWorkOrders: Waiting<'receive'> = {
   type: 'receive',
   icon: '📥',
   name: '完工待入库',
-  title: '已完工、成品还没有入库的工单',
+  title: '已做好、还没有入库的成品',
   sub: '有成品等待入库',
   right: PLANNING,
   async find(reading, most) {

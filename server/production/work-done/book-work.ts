@@ -107,7 +107,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       ...made,
       wo: dispatch?.no ?? record?.no ?? (wo || '—'),
       order: dispatch && (wo || undefined),
-      seq: at?.step.seq ?? op?.seq ?? 1,
+      seq: at?.step.seq ?? op?.seq ?? 0,
       step: name || WHOLE_ORDER,
       ...pay,
       unit,

@@ -26,6 +26,9 @@ export const outputTables = madeIn(
 /** Stands for the operation where a work order is reported on as a whole. */
 export const WHOLE_ORDER = '整单报工'
 
+/** The same for goods of the sales chain that have come into the store. */
+export const FINISHED = '完工入库'
+
 /** Pieces that one worker made at an operation on a day. */
 export interface Made {
   day: string

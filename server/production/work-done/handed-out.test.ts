@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { progressOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
 import { MINUTE } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
@@ -68,6 +69,37 @@ test('what is left of an operation without an owner is handed out: the order sta
   expect(await shares()).toEqual(['0/10 待开始', '30/30 已完成', '0/60 待开始'])
   await post('/proc/report', { rt, step: 1, qty: 60, wo: no, by: WORKER })
   expect(await shares()).toEqual(['0/10 待开始', '30/30 已完成', '60/60 已完成'])
+})
+
+test('a work order is as far on the order’s page as on its own: half of two operations is half of the work', async () => {
+  const { post, get, order, ways } = await newPlant()
+  const sold = await post('/so/save', {
+    customer_id: 0,
+    customer_name: '远山',
+    order_date: '',
+    deliver_date: '',
+    items: [{ product_code: '', product_name: '货架', unit: '件', qty: 100, price: 20 }],
+  })
+  const { order_no } = (await get(`/so/detail?id=${sold.id}`)).order
+  const plan = { order: order_no, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no, told } = await post('/prod/wo/save', plan)
+  // Nobody was chosen, so there is nobody to be told by the user.
+  expect(told).toBeUndefined()
+  for (const name of ['裁切', '装配'])
+    await post('/prod/op/add', { no, name, machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  const progress = async () => [
+    progressOf(await order(no)),
+    (await get(`/sales/made?order=${order_no}`)).made,
+  ]
+  await ways.工序报工(60, no, 1)
+  await ways.工序报工(30, no, 2)
+  expect((await order(no)).ops).toMatchObject([{ st: '进行中' }, { st: '进行中' }])
+  expect(await progress()).toEqual([45, 45])
+  // What is made waits for the store, while the rest is being made.
+  const { groups } = await get('/todo/board')
+  expect(groups.find(({ type }: { type: string }) => type === 'receive').items).toMatchObject([
+    { no, qty: 30 },
+  ])
 })
 
 test('a dispatch never takes another order’s pieces, and keeps its order when a second one arrives', async () => {

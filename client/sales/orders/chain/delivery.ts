@@ -130,7 +130,9 @@ export const billSent = (order_id: number, next?: () => unknown) =>
 export async function closeOrder({ id: order_id, ready, missing }: ListedOrder) {
   const text = ready
     ? '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
-    : `还差 ${amountsText(missing)} 没有完工入库。不再生产，就此结单？`
+    : missing.length
+      ? `还差 ${amountsText(missing)} 没有完工入库。不再生产，就此结单？`
+      : '就此结单？'
   if (await ask(text)) await deliver({ order_id, close: true, goods: [] })
 }
 
@@ -146,7 +148,7 @@ function deliver(
     done({ amount, again }) {
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
       const rest = close ? '已结单' : again ? '没有可发的货' : '已发货，不再收款'
-      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : rest
+      const message = amount ? `${billed} ${yuan(amount)}，应收已生成` : rest
       if (!again) return message
       const why = anew ? '' : '的成品已被其他订单发走或已过期，'
       return `${message}；${amountsText(again)} ${why}请重新生产`

@@ -1,5 +1,5 @@
 /** The chain's sales orders. */
-import { round } from '../../../../api/money'
+import { yuan, round } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
@@ -39,24 +39,25 @@ export const orderTab = (orders: ListedOrder[]) => [
 function orderRow(order: ListedOrder) {
   const { id, customer_name, order_no, dd, item_count, amount, status, sent } = order
   const { name, tone, open } = SO_STATES[status]
-  const { makeable, ready, unbilled, missing, back, dispatched } = order
+  const { makeable, making, ready, unbilled, missing, back, dispatched } = order
   const sells = may('chain.edit')
   const lookOf = (step: ReturnType<typeof nextOf>) => (nextOf(order) === step ? 'small main' : 'small')
   return row({
     key: order_no,
     title: customer_name || '—',
     text: [html`${order_no} · 交期 ${dueDay(dd, !!open)} · ${item_count} 项`, ...(sent ? [sent] : [])],
-    end: twoLines(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
+    end: twoLines(html`<b>${yuan(amount)}</b>`, tinted(name, tone)),
     buttons: [
       button('详情', () => showOrder(id), 'small'),
       makeable && sells && button('转生产', () => makeWorkOrders(order), lookOf('make')),
-      !makeable &&
+      (making || !makeable) &&
         status === SO.making &&
         button('去生产', dispatched ? to('vWorkOrders') : showWork, lookOf('work')),
       ready && sells && button('发货', () => deliverOrder(order), 'small main'),
       !ready && unbilled && sells && button('结算', () => billSent(id), 'small main'),
       !!open &&
         !ready &&
+        !order.own &&
         missing.length > 0 &&
         may('erp.edit') &&
         button('发货', () => shipFromStock(order), 'small'),
@@ -161,7 +162,7 @@ async function showOrder(id: number) {
         unstored && `已完工未入库 ${fmt(unstored)}`,
         replaced && `其中补发 ${fmt(replaced)}`,
       ),
-      end: twoLines(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
+      end: twoLines(html`<b>${yuan(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
     })
   })
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty, unit }) =>

@@ -1,9 +1,10 @@
 /** The whole chain in figures, from purchasing to finance. */
+import { yuan } from '../../../../api/money'
 import type { ChainOverview } from '../../../../api/sales/orders/chain'
 import { fmt, tinted } from '../../../kit/records'
 import { html, card, facts, note } from '../../../kit/page'
 
-const priced = (amount?: number) => (amount === undefined ? '🔒' : fmt(amount))
+const priced = (amount?: number) => (amount === undefined ? '🔒' : yuan(amount))
 
 export function overviewTab({ purchase, stock, production, sales, finance }: ChainOverview) {
   const panel = (title: string, sub: string, ...figures: Parameters<typeof facts>) =>

@@ -14,7 +14,7 @@ import {
 } from '../../../../api/sales/orders/chain'
 import { sentText } from '../../../../api/sales/orders/goods'
 import { isDispatched, unmadeOf } from '../../../../api/sales/orders/rules'
-import { SO, SO_STATES } from '../../../../api/sales/orders/states'
+import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import { unitHint } from '../../../../api/warehouse/units'
 import { checkedDay } from '../../../base/days'
@@ -243,18 +243,19 @@ export function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] =
     ...orderSummary(order),
     dispatched: isDispatched(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
+    making: work.some(({ status }) => WO_STATES[status].open),
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && isToBill(order),
-    missing: order.own ? [] : inUnitsOf(order, order.items.map(unmadeOf)),
+    missing: inUnitsOf(order, order.items.map(unmadeOf)),
     sent: sentText(order.items),
     back: inUnitsOf(order, toReplace(order)),
   }
 }
 
 export function orderSummary(order: ChainOrder): OrderSummary {
-  const { id, order_no, party, customer_name, od, dd, status, items } = order
+  const { id, order_no, party, customer_name, own, od, dd, status, items } = order
   const amount = earnedBy(order)
-  return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length }
+  return { id, order_no, party, customer_name, own, od, dd, amount, status, item_count: items.length }
 }
 
 /** Production's work orders of an order, in the chain's terms. */

@@ -32,6 +32,7 @@ import { addedTo, keepCosts } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
 import { countMadeInChain, countRunning, openWork } from '../../../production/orders/running'
 import { bookWork } from '../../../production/work-done/book-work'
+import { FINISHED } from '../../../production/work-done/daily-output'
 import { PROCESS_LOGS } from '../../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../../production/structure/records'
 import { type Booker, bookStock, type StockLine } from '../../../warehouse/stock/stock'
@@ -190,8 +191,6 @@ async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, nee
   })
   await keepCosts(change, pick, booked.lines)
 }
-
-const FINISHED = '完工入库'
 
 export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const [id, place] = record.split('/').map(Number)
