@@ -2,6 +2,7 @@
 import { userOf } from '../../../api/production/floor/crews'
 import { PLANNING } from '../../../api/production/duties'
 import { isOpen } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { after, REPORT_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
@@ -9,6 +10,7 @@ import { departmentNamed } from '../../org/department-ids'
 import { ended } from '../../org/endings'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { giveBack } from '../../warehouse/stock/line-store'
+import { PROCESS_LOGS } from '../structure/process-logs'
 import { LINES } from '../structure/records'
 import { completed } from './after-report'
 import { keepMoved } from './progress'
@@ -32,15 +34,10 @@ export async function membersOfTeam(change: InCompany, team: string) {
  * what lies at the line for it is free again. With `idle`, only work that hasn't begun is stopped.
  */
 export async function stopWorkFor(change: Acting, order: string, { idle }: { idle: boolean }) {
-  const planners = await whoSeesTo(change, PLANNING)
   for (const workOrder of await WORKORDERS.open(change)) {
     if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
-    const { no, prod, team, ops } = workOrder
-    const owners = ops.filter(isOpen).flatMap(({ ownerId }) => ownerId || [])
-    await ended(change, 'workOrder', no, {
-      ...stopped(no, prod, order),
-      people: [...owners, ...(await membersOfTeam(change, team)), ...planners],
-    })
+    const { no, ops } = workOrder
+    await ended(change, 'workOrder', no, await stopped(change, workOrder))
     await giveBack(change, no)
     const st = after(WORK_ORDER_STATES, workOrder.st, 'ends')
     const kept = await keepMoved(change, { ...workOrder, ops: ops.map(completed), st })
@@ -56,10 +53,27 @@ async function isReportWaiting({ sql, session }: InCompany, no: string) {
   return Boolean(report)
 }
 
-/** What everybody reads who had something to do for a work order that nobody waits for any more. */
-export const stopped = (no: string, prod: string, order: string) => ({
-  title: '⛔ 工单停止生产',
-  text: `${no} · ${prod} · 订单 ${order} 不用再做了`,
-  kind: '生产' as const,
-  record: no,
-})
+/** What everybody reads who plans or makes a work order that nobody waits for any more. */
+export async function stopped(reading: InCompany, workOrder: WorkOrder) {
+  const { no, prod, order } = workOrder
+  return {
+    title: '⛔ 工单停止生产',
+    text: `${no} · ${prod} · 订单 ${order} 不用再做了`,
+    kind: '生产' as const,
+    record: no,
+    people: await whoMakes(reading, workOrder),
+  }
+}
+
+/** Its planners, its team, and those who have worked on it or still have to. */
+async function whoMakes(reading: InCompany, { no, team, ops }: WorkOrder) {
+  const owners = ops.filter(isOpen).flatMap(({ ownerId }) => ownerId || [])
+  const logs = await PROCESS_LOGS.all(reading, { of: no })
+  const workers = logs.flatMap(({ worker = '', by }) => userOf({ id: worker, name: by }) ?? [])
+  return [
+    ...owners,
+    ...workers,
+    ...(await membersOfTeam(reading, team)),
+    ...(await whoSeesTo(reading, PLANNING)),
+  ]
+}

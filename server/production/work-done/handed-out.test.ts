@@ -102,6 +102,21 @@ test('a work order is as far on the order’s page as on its own: half of two op
   ])
 })
 
+test('one piece of a sales order is spoilt: it is made again after the others, and who makes them hears of its end', async () => {
+  const { post, get, chain, ways } = await newPlant()
+  const { wo_id, no } = await chain()
+  await ways.工序报工(10, no, 1)
+  await post('/wo/finish', { wo_id, good_qty: 0, bad_qty: 1 })
+  const [order] = (await get('/so/list')).list
+  expect(order).toMatchObject({ makeable: true, making: true })
+  await post('/so/deliver', { order_id: order.id, close: true, goods: [], confirmed: true })
+  for (const role of ['manager', 'staff'] as const) {
+    const { list } = await get('/notice/list', role)
+    const stopped = list.filter(({ title }: { title: string }) => title === '⛔ 工单停止生产')
+    expect([role, stopped]).toMatchObject([role, [{ record: no }]])
+  }
+})
+
 test('a dispatch never takes another order’s pieces, and keeps its order when a second one arrives', async () => {
   const { post, get, rt, dispatch, order, ways, wages } = await newPlant()
   const first = await dispatch('货架', 100)

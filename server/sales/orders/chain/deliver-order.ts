@@ -26,7 +26,7 @@ import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { costMade } from '../../../finance/ledger/later-costs'
 import { postCostOfBilled, postRestOf } from '../../../finance/ledger/sale-vouchers'
 import { ended, questionBefore } from '../../../org/endings'
-import { openOrders } from '../../../production/orders/chained'
+import { asOwn, openOrders } from '../../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../../production/orders/team'
 import { bookStock } from '../../../warehouse/stock/stock'
 import { CUSTOMERS } from '../../customers/parties'
@@ -237,10 +237,9 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
   await stopWorkFor(change, order_no, { idle: isWhole })
   for (const work of await CHAIN_WORK.all(change, { of: id })) {
     if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
-    const { wo_no, product_name } = work
-    await ended(change, 'workOrder', wo_no, stopped(wo_no, product_name, order_no))
+    await ended(change, 'workOrder', work.wo_no, await stopped(change, asOwn(work)))
     await CHAIN_WORK.put(change, { ...work, status: WO.closed })
-    await costMade(change, wo_no, dayOf(change))
+    await costMade(change, work.wo_no, dayOf(change))
   }
 }
 
