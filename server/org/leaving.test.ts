@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
+import { FLOWS } from '../approval/forms/lists'
 import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
 import { NODES } from '../sales/customers/records'
@@ -49,6 +50,24 @@ test('who leaves names what depends on them, and is chosen for nothing more', as
   expect(await get('/me', 'manager')).toMatchObject({ user: { name: '陈国梁' } })
   await post('/hr/emp/state', { no: manager.no, st: '离职', account: true })
   expect(await get('/me', 'manager')).toBeUndefined()
+})
+
+test('an approval flow that names who leaves names their successor', async () => {
+  const { inside, post, get } = await openCompany(app, 4301)
+  await post('/hr/emp/enrol')
+  const { no } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  const type = await inside(async (change) => {
+    const [flow] = await FLOWS.all(change)
+    const [first, ...nodes] = flow!.nodes
+    const users = [{ id: 3, name: '李小满' }]
+    await FLOWS.put(change, { ...flow!, nodes: [{ ...first!, users, standIns: undefined }, ...nodes] })
+    return flow!.type
+  })
+  const { duties } = await get(`/hr/emp/duties?no=${no}`)
+  expect(duties).toMatchObject([{ what: '审批流程', names: [type], passes: true }])
+  await post('/hr/emp/state', { no, st: '离职', account: true, to: 2 })
+  const [flow] = await inside((change) => FLOWS.all(change))
+  expect(flow!.nodes[0]!.users).toEqual([{ id: 2, name: '陈国梁' }])
 })
 
 test('deleting an account also ends the work of its holder, where that is asked', async () => {

@@ -4,9 +4,16 @@ import { condsText, partsOf } from '../../../api/approval/conditions'
 import { stopsAt } from '../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../api/approval/forms/rules'
 import { isEmployee, type Who } from '../../../api/org/who'
+import { isWorking } from '../../../api/org/employee-rules'
 import { EMPLOYEES } from '../../org/people/employees'
 
-const nameToday = (who: Who) => EMPLOYEES.find((each) => isEmployee(who, each))?.name ?? who.name
+const employeeOf = (who: Who) => EMPLOYEES.find((each) => isEmployee(who, each))
+const hasLeft = (who: Who) => {
+  const employee = employeeOf(who)
+  return employee !== undefined && !isWorking(employee)
+}
+
+const nameToday = (who: Who) => `${employeeOf(who)?.name ?? who.name}${hasLeft(who) ? '（已离职）' : ''}`
 
 /** A flow's people as they are called today. */
 export const namesToday = (people: readonly Who[]) => people.map(nameToday).join('、')
@@ -47,6 +54,7 @@ export function standInText(node: FlowNode) {
   if (atype === 'connector') return '没有连接器，由主管理员代审'
   if (node.standIns?.length) return '还没有指定审批人，暂由主管理员代审'
   if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
+  if (users.some(hasLeft)) return '离职的审批人由主管理员代审，请改选在职同事'
   const outsiders = namesToday(users.filter(({ id }) => !id))
   return outsiders && `${outsiders} 开通账号前由主管理员代审`
 }

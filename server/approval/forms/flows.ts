@@ -17,6 +17,9 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { isEmployee, type Who } from '../../../api/org/who'
+import { RUNS_COMPANY } from '../../../api/rights'
+import { dependOnPeople } from '../../org/duties'
 import { checkedName, ownerOf } from '../../org/people'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
@@ -150,3 +153,30 @@ async function statistics({ sql, session: { company } }: InCompany, type: string
     group by s.node`
   return { ...counts!, overdueNumbers: overdue.map(({ no }) => no), nodes }
 }
+
+/** Until they are given to somebody else, the company's owner stands in. */
+export const flowDuty = dependOnPeople('审批流程', {
+  find: async (reading, person) =>
+    (await FLOWS.all(reading)).filter(({ nodes, readers, ccs }) =>
+      [readers, ccs, ...nodes.flatMap(({ users, nextUsers = [] }) => [users, nextUsers])]
+        .flat()
+        .some((who) => isEmployee(who, person)),
+    ),
+  name: ({ type }) => type,
+  right: RUNS_COMPANY,
+  pass(change, flow, { id, name }, person) {
+    const passed = (people: readonly Who[]) => [
+      ...new Map(
+        people.map((who) => (isEmployee(who, person) ? { id, name } : who)).map((who) => [keyOf(who), who]),
+      ).values(),
+    ]
+    const nodes = flow.nodes.map((node) => ({
+      ...node,
+      users: passed(node.users),
+      nextUsers: node.nextUsers && passed(node.nextUsers),
+    }))
+    return FLOWS.put(change, { ...flow, nodes, readers: passed(flow.readers), ccs: passed(flow.ccs) })
+  },
+})
+
+const keyOf = ({ id, emp, name }: Who) => id || (emp ?? name)

@@ -1,7 +1,7 @@
 import type { ApprovalFormsApi } from '../../../api/approval/forms'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
-import { flows } from './flows'
+import { flowDuty, flows } from './flows'
 import { publishing } from './publishing'
 import { rights } from './rights'
 import { templates } from './templates'
@@ -11,5 +11,6 @@ export const approvalForms: Subsystem<ApprovalFormsApi> = {
   endpoints: joined(templates, publishing, flows, rights),
   hears: {
     postsAsked: [postsInFlows],
+    personLeaves: [flowDuty],
   },
 }
