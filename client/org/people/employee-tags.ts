@@ -6,13 +6,13 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
-import { drawPage, screenNow, show } from '../../shell/routing/routing'
+import { drawGone, drawPage, screenNow, show } from '../../shell/routing/routing'
 import { changeEmployee, type Employee, EMPLOYEES } from './employees'
 import { placeOf } from '../departments/departments'
 
 export function vEmpTags(no: string) {
   const employee = EMPLOYEES.find((each) => each.no === no)
-  if (!employee) return
+  if (!employee) return drawGone('员工')
   const { name, dept, pos, tags = [], isHead = false } = employee
   const edit = form({
     preset: field.many('常用标签（点选）', PRESET_TAGS, {

@@ -15,7 +15,7 @@ import { worded } from '../../shell/words/industry-words'
 import { rowOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, here, show } from '../../shell/routing/routing'
+import { backTo, drawGone, drawPage, here, show } from '../../shell/routing/routing'
 import { amount } from '../../warehouse/stock/goods-and-papers'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK, usableStores } from '../../warehouse/stock/records'
 import { RETURNS } from '../records'
@@ -24,7 +24,7 @@ const back = () => backTo('返回采购订单', 'vPurchases')
 
 export async function vPoQC(iid: number) {
   const [found] = await ready([WAREHOUSES, WSTOCK], rowOf('purchases', iid))
-  if (!found) return
+  if (!found) return drawGone('采购单')
   let line = found
   const awaited = () => rest(line.qty, line.got)
   const placeIn = (wh: string) => stockByKey(keyOf({ sku: line.sku, wh }))?.loc ?? 'A-05'
@@ -96,7 +96,7 @@ async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => P
 export async function vReturnDeal(no: string) {
   await ready([RETURNS, WAREHOUSES])
   const sentBack = RETURNS.by('no').get(no)
-  if (!sentBack) return
+  if (!sentBack) return drawGone('退货单')
   if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
   const stores = usableStores().filter(({ id }) => id !== LINE_STORE)

@@ -1,5 +1,5 @@
 /** Suppliers side by side: by the quality of their goods, by price, and by rating. */
-import { round, sum } from '../../../api/money'
+import { yuan, round, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { PriceBookEntry } from '../../../api/purchasing/quotations/quotations'
 import {
@@ -116,13 +116,14 @@ function offers({ unit, quotes }: PriceBookEntry) {
   const names = namesApart()
   const nameOf = ({ vid, vendor }: PriceBookEntry['quotes'][number]) => names.get(vid) ?? vendor
   const lowest = sorted[0]?.p ?? 0
-  const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
+  const dearer = (p: number) =>
+    `+${yuan(round(p - lowest, 6))}（${round(((p - lowest) / lowest) * 100, 0)}%）`
   return table(sorted, [
     [
       '供应商',
       (quote, at) => named(at ? nameOf(quote) : html`${nameOf(quote)} ${tag('推荐', 'green')}`, !at),
     ],
-    [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : toned(`¥${p}`, 'green')), 'n'],
+    [`报价（/${unit}）`, ({ p }, at) => (at ? yuan(p) : toned(yuan(p), 'green')), 'n'],
     ['交期', ({ lead }) => lead && `${lead} 天`],
     ['质量', ({ q }) => q && `${q} 级`],
     ['对比', ({ p }) => (p === lowest ? tinted('最低价', 'green') : tinted(dearer(p), 'red'))],

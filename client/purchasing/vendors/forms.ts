@@ -5,7 +5,7 @@ import { panel } from '../../kit/page'
 import { worded } from '../../shell/words/industry-words'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, show } from '../../shell/routing/routing'
+import { backTo, drawGone, drawPage, show } from '../../shell/routing/routing'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
@@ -52,7 +52,7 @@ export async function vVendorNew() {
 export async function vVendorEdit(id: string) {
   await ready([VENDORS, WSTOCK, WAREHOUSES])
   const held = VENDORS.by('id').get(id)
-  if (!held) return
+  if (!held) return drawGone('供应商')
   const entry = form(vendorFields(held))
   const toDetail = () => show('vVendorDetail', id)
   const save = entry.view('保存修改', () =>

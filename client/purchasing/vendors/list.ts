@@ -15,7 +15,7 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
-import { backTo, drawPage, show, to } from '../../shell/routing/routing'
+import { backTo, drawGone, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, documentKindTag } from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
@@ -110,7 +110,7 @@ export async function vVendorDetail(id: string) {
   if (!may('prices')) return lock()
   await ready([VENDORS, WSTOCK, WAREHOUSES])
   const vendor = vendors().find((each) => each.id === id)
-  if (!vendor) return
+  if (!vendor) return drawGone('供应商')
   const query = { vid: id, limit: 1000 }
   const [documents, accepted] = await ready([], loadDocuments(query), apiGet('/pur/receipt/accepted'))
   const { name, cat, term, contact, phone, addr, note, amt, paid, orders } = vendor

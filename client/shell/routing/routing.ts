@@ -1,6 +1,6 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../../kit/dom'
-import { failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
+import { empty, failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot, state, type Tab } from '../session/user'
@@ -190,6 +190,10 @@ export const framed = (content: unknown) =>
     { back: hasNoWayBack(opened().step.name) ? undefined : ['返回', goBack], title: nameOfOpener() },
     content,
   )
+
+/** Stands there for a record that a colleague has deleted since the list was drawn. */
+export const drawGone = (what: string) =>
+  drawPage({ back: ['返回', goBack], title: `${what}不存在` }, empty('可能刚被同事删除，或已处理完'))
 
 /** Loads a screen's module; the user sees when that takes long or fails. */
 async function loadInSight(mine: Opening) {

@@ -8,7 +8,7 @@ import { todayHM } from '../../../kit/dates'
 import { tag } from '../../../kit/records'
 import { mirror } from '../../../shell/requests/mirrors'
 import { ready } from '../../../shell/requests/service'
-import { drawPage, goBack, show } from '../../../shell/routing/routing'
+import { drawGone, drawPage, goBack, show } from '../../../shell/routing/routing'
 import { FLOWS } from '../records'
 import { approverText, laneText } from '../texts'
 import { fieldStack } from '../../../kit/form'
@@ -54,7 +54,7 @@ export async function vFlowHistory(type: string) {
 export async function vFlowDiff(type: string, snapshotId: number) {
   await ready([FLOWS, FLOW_HISTORY])
   const [old, now] = [FLOW_HISTORY.by('id').get(snapshotId), FLOWS.by('type').get(type)]
-  if (!old || !now) return
+  if (!old || !now) return drawGone('流程版本')
   const people = (key: 'readers' | 'ccs') => `${namesOf(old[key]) || '无'} → ${namesOf(now[key]) || '无'}`
   drawPage(
     { back: ['返回历史', goBack], title: '🔍 流程对比', sub: html`${type} · ${timeOf(old)} → 当前` },

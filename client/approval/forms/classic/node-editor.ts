@@ -10,7 +10,7 @@ import { say } from '../../../kit/dialogs'
 import { endCopy, typing } from '../../../kit/half-written'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/routing/giving-way'
-import { drawPage, show } from '../../../shell/routing/routing'
+import { drawGone, drawPage, show } from '../../../shell/routing/routing'
 import {
   captioned,
   chipRow,
@@ -63,7 +63,7 @@ export async function vNodeEdit(type: string, at: number) {
   if (!(await openDesign())) return
   const design = designOf(type)
   const stored = design?.nodes[at]
-  if (!stored) return
+  if (!stored) return drawGone('审批节点')
   const { users, conds = [], bconds = [], ...rest } = structuredClone(asPaying(stored))
   const node = { ...rest, users: stillActive(users), conds, bconds }
   // The node to which it jumped may be gone.

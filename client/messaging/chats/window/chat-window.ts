@@ -11,7 +11,7 @@ import { typed } from '../../../kit/drawing'
 import { tiles } from '../../../kit/records'
 import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
 import { may } from '../../../shell/session/user'
-import { drawScreen, here, leaving, screenNow, show } from '../../../shell/routing/routing'
+import { drawGone, drawScreen, here, leaving, screenNow, show } from '../../../shell/routing/routing'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
 import { type Chat, chatOnScreen, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
@@ -60,7 +60,7 @@ export async function renderChat(chatId: string, sought?: Sought) {
 /** The same window for a chat that was chosen in "同事聊天", to which it leads back. */
 export async function vCorpChat(chatId: string) {
   const chat = CHATS.find(({ id }) => id === chatId)
-  if (!chat) return
+  if (!chat) return drawGone('会话')
   const mention = mentionIn(chat)
   markRead(chat)
   await showWindow(chat, ['返回', 'vCorpChats'], mention)

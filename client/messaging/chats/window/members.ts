@@ -8,7 +8,7 @@ import { loadEmployees } from '../../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../../org/people/employees'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, redraw } from '../../../shell/routing/routing'
+import { drawGone, drawPage, redraw } from '../../../shell/routing/routing'
 import { state } from '../../../shell/session/user'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, openChat, saveChats } from '../chats'
@@ -22,7 +22,7 @@ const ROLES = {
 
 export async function vMembers(chatId: string) {
   const chat = CHATS.find(({ id }) => id === chatId)
-  if (!chat) return
+  if (!chat) return drawGone('会话')
   await ready([], loadEmployees())
   const members = chat.ckey ? (await ready([], apiGet('/corp/members')))[0] : demoMembers(chat)
   const mayRemove = !chat.ckey && state.role !== 'staff'

@@ -6,7 +6,7 @@ import { approvalTabBar } from '../../../approval/forms/tab-bar'
 import { locked } from '../../../kit/page'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, show } from '../../../shell/routing/routing'
+import { drawGone, drawPage, show } from '../../../shell/routing/routing'
 import { KIND_WORD } from '../party-details'
 
 /** The ERP pages, the approval settings, the contract ledger or the contracts hub. The archive treats the last three alike. */
@@ -30,7 +30,7 @@ export const backToRecord = (id: string, from: From) =>
 export async function openFile(id: string, from: From): Promise<PartyFile | undefined> {
   const [file] = await ready([], apiGet(`/archive/detail?id=${encodeURIComponent(id)}`))
   const showList = () => show('vEntityAdmin', kindOf(id), from)
-  if (!file) return void (await showList())
+  if (!file) return void drawGone(`${KIND_WORD[kindOf(id)]}档案`)
   if ('lockedBy' in file) {
     const whose = `该档案由 ${file.lockedBy || '其他员工'} 负责`
     drawPage(

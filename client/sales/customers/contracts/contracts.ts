@@ -8,8 +8,8 @@ import { link } from '../../../kit/page'
 import { tag, countedRows, row } from '../../../kit/records'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { show } from '../../../shell/routing/routing'
-import { type From, showRecord } from '../archive/context'
+import { drawGone, show } from '../../../shell/routing/routing'
+import type { From } from '../archive/context'
 
 export const stateTag = (st: ContractState) => tag(st, CONTRACT_STATES[st].tone)
 
@@ -44,9 +44,9 @@ export function loadContracts(filter: ContractFilter, expired: number, text = ''
   return apiGet(`/contract/list?${new URLSearchParams({ filter, expired: String(expired), text })}`)
 }
 
-/** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */
-export async function openContract(party: string, no: string, from: From) {
+/** One contract with what its page shows. Where it is gone, the screen says so and nothing comes back. */
+export async function openContract(party: string, no: string) {
   const [file] = await ready([], apiGet(`/contract/detail?${new URLSearchParams({ party, no })}`))
-  if (!file) await showRecord(party, from)
+  if (!file) drawGone('合同')
   return file
 }

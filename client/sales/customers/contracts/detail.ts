@@ -18,7 +18,7 @@ import { loadNodes, nodeList } from './nodes'
 import { openContract, showContract, stateTag, termText, worthText } from './contracts'
 
 export async function vContractDetail(party: string, no: string, from: From = 'erp') {
-  const file = await openContract(party, no, from)
+  const file = await openContract(party, no)
   if (!file) return
   await service({
     frame: (nodes) => contractPage(file, nodes, from),

@@ -43,7 +43,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
 }
 
 export async function vContractEdit(party: string, no: string, from: From = 'contracts') {
-  const file = await openContract(party, no, from)
+  const file = await openContract(party, no)
   if (!file) return
   const { contract, partyTerm } = file
   const terms = form({
