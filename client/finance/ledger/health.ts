@@ -53,15 +53,24 @@ export function vFinHealth() {
       const reply = await settled(apiGet('/fin/health'))
       return reply.ok ? reply : { ...reply, msg: ['检测失败', reply.msg].filter(Boolean).join('：') }
     },
-    content: (health) => [
-      scorePanel(health),
-      may(BOOKKEEPING) &&
-        actions(
-          button('📥 导入期初', () => importOpenings(), 'main'),
-          button('初始化科目', () => addSubjects()),
+    content(health) {
+      const next = health.items.find(isOpenCheck)
+      const isToImport = may(BOOKKEEPING) && next?.action === 'openingImport'
+      return [
+        scorePanel(health),
+        may(BOOKKEEPING) &&
+          actions(
+            button('📥 导入期初', () => importOpenings(), isToImport ? 'main' : ''),
+            button('初始化科目', () => addSubjects()),
+          ),
+        [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
+          card(
+            mod,
+            rows(checks, (check) => checkRow(check, check === next && !isToImport)),
+          ),
         ),
-      [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) => card(mod, rows(checks, checkRow))),
-    ],
+      ]
+    },
   })
 }
 
@@ -73,22 +82,23 @@ function scorePanel({ score, level, done, total }: Health) {
   ])
 }
 
-function checkRow(check: HealthCheck) {
+const isOpenCheck = ({ state }: HealthCheck) => state === 'part' || state === 'missing'
+
+function checkRow(check: HealthCheck, isNext: boolean) {
   const { name, hint, state: found, action, actionName, voucher } = check
   const [mark, colour] = MARKS[found]
-  const isOpen = found === 'part' || found === 'missing'
   return row({
     key: action,
     icon: tinted(mark, colour),
     title: name,
     text: hint,
     end:
-      isOpen &&
+      isOpenCheck(check) &&
       may(isCured(action) ? BOOKKEEPING : (RIGHTS[action] ?? 'everyone')) &&
       button(
         actionName,
         () => (voucher && may(BOOKKEEPING) ? proposeVoucher(voucher) : settle(check)),
-        'small',
+        isNext ? 'small main' : 'small',
       ),
   })
 }
