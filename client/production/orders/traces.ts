@@ -18,6 +18,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, newest, redraw, show } from '../../shell/routing/routing'
 import { amount, named } from '../../warehouse/stock/goods-and-papers'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
+import { stepText } from '../structure/routings/log-columns'
 import { firstStep, titleLine, toList } from './fields-and-marks'
 
 const findOrders = (kw: string, no = '', sku = '') =>
@@ -146,7 +147,7 @@ async function fullChain(no: string) {
       table(
         reports,
         [
-          ['工序', ({ seq, step }) => `${seq}.${step}`],
+          ['工序', stepText],
           ['完成', amount, 'n'],
           ['工资', ({ wage }) => (wage === undefined ? '—' : yuan(wage)), 'n'],
           ['人', ({ by }) => by],

@@ -123,9 +123,13 @@ export async function ownPieces(
   if (!pieces) return { made, wages, others: [] }
   const { [month]: ofThisMonth, ...earlier } = pieces
   const paid = round(late + (ofThisMonth === undefined ? 0 : base))
+  const toCome = round((ofThisMonth ?? 0) - wages)
   const others = [
     ...Object.entries(earlier).map(([of, amount]) => ({ why: `${monthText(of)}的计件`, amount })),
-    { why: '发薪后报工有变动，计入之后的工资', amount: round((ofThisMonth ?? 0) - wages) },
+    {
+      why: `发薪后报工有变动，${toCome > 0 ? '从之后的工资扣回' : '计入之后的工资'}`,
+      amount: toCome,
+    },
     { why: '人事更正', amount: round(paid - sum(Object.values(pieces), (amount) => amount)) },
   ]
   return { made, wages, others: others.filter(({ amount }) => amount), paid }

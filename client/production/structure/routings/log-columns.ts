@@ -1,6 +1,6 @@
 /** What the routings' screens draw alike. */
 import { nothing } from 'lit-html'
-import { yuan } from '../../../../api/money'
+import { unitYuan, yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { SEES_WAGES } from '../../../../api/production/duties'
@@ -17,20 +17,27 @@ export function routingFacts({ code, steps, base, unit }: Routing) {
 export const ownReportsOnly = () =>
   may(SEES_WAGES) ? nothing : callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
 
+/** "2.装配". What was reported on a whole work order is no operation, and has no place among them. */
+export const stepText = ({ seq, step }: Pick<ProcessLog, 'seq' | 'step'>) => (seq ? `${seq}.${step}` : step)
+
+/** What a leader counts, and what comes into the store, pays nobody. */
+const isUnpaid = ({ by }: Pick<ProcessLog, 'by'>) => by === '—'
+
 type Column = [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum']
 
 export function logColumns(quantity: string): Column[] {
   return [
     ['单号', ({ no }) => no],
-    ['工序', ({ seq, step }) => `${seq}.${step}`, 'name'],
+    ['工序', stepText, 'name'],
     [quantity, ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
     ['计价', pricing],
-    ['工资', ({ wage }) => yuan(wage), 'sum'],
+    ['工资', ({ by, wage }) => (isUnpaid({ by }) ? '—' : yuan(wage)), 'sum'],
   ]
 }
 
-function pricing({ rt, stepId, mode, rate }: ProcessLog) {
+function pricing({ rt, stepId, mode, rate, by }: ProcessLog) {
+  if (isUnpaid({ by })) return '—'
   const makesNothing = routingOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
   return html`${mode}
-  ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing && html`<small class="under toned amber">仅加工</small>`}`
+  ${unitYuan(rate)}${mode === '计件' ? '' : '/时'}${makesNothing && html`<small class="under toned amber">仅加工</small>`}`
 }

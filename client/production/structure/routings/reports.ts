@@ -36,7 +36,7 @@ import { loadReportedToday, reportedToday } from '../../floor/reported-today'
 import { drawGone } from '../layout'
 import { routingOf, ROUTINGS } from '../records'
 import { UNDO_COLUMN, correctReport } from '../../mistyped'
-import { logColumns, ownReportsOnly } from './log-columns'
+import { logColumns, ownReportsOnly, stepText } from './log-columns'
 
 export async function vProcReport(code: string) {
   const [newest, today] = await ready(
@@ -127,8 +127,8 @@ function outputHint(routing: Routing, step: RoutingStep, { qty = 0, hours, by }:
   const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
   const reckoned =
     mode === '计件'
-      ? `工资 = ${fmt(qty)} × ¥${rate}`
-      : `工时 ${hours ? '=' : '≈'} ${(hours || standardHours(step, qty)).toFixed(2)} 小时 × ¥${rate}/时`
+      ? `工资 = ${fmt(qty)} × ${yuan(rate)}`
+      : `工时 ${hours ? '=' : '≈'} ${(hours || standardHours(step, qty)).toFixed(2)} 小时 × ${yuan(rate)}/时`
   const earned = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
   const wage = by ? [`${reckoned} = `, toned(yuan(earned), 'green')] : UNPAID
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
@@ -180,7 +180,7 @@ export async function vProcLogs() {
   const byStep = table(
     steps,
     [
-      ['工序', ({ seq, step }) => `${seq}.${step}`],
+      ['工序', stepText],
       ['完成数量', ({ done }) => amountsText(done), 'n'],
       ['工资合计', ({ wage }) => yuan(wage), 'n'],
     ],

@@ -63,7 +63,7 @@ export async function vPayNew(party?: string) {
           cus,
           `当前应收 ${roundedYuan(due)}`,
           ...paid.slice(0, MOST_NAMED).map(({ order_no, bill_date, amount }) => {
-            return `抵 ${order_no || `${shortDay(bill_date)} 的应收`} ${yuan(amount)}`
+            return `抵 ${order_no || (bill_date ? `${shortDay(bill_date)} 的应收` : '应收')} ${yuan(amount)}`
           }),
           paid.length > MOST_NAMED && `等 ${paid.length} 笔应收`,
           advance && `预收款 ${yuan(advance)}`,
