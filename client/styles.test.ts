@@ -130,3 +130,20 @@ test('a state has the same colour wherever it stands', () => {
   expect(colours.size).toBeGreaterThan(100)
   expect([...colours].filter(([, each]) => each.size > 1)).toEqual([])
 })
+
+/** Those prices are texts from outside. */
+const TYPED_PRICES = ['client/purchasing/market/market.ts']
+
+test('money is written by the functions for it: ¥158.40, and not ¥158.4', () => {
+  const all = ['client', 'server', 'api'].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => `${folder}/${file}`),
+  )
+  const bare = all
+    .filter((file) => /(?<!\.test|demo[\w-]*)\.ts$/.test(file) && !TYPED_PRICES.includes(file))
+    .flatMap((file) =>
+      (readFileSync(file, 'utf8').match(/¥\$\{(?:[a-z][\w.]*|fmt\(.*?\))\}/g) ?? []).map(
+        (text) => `${file}: ${text}`,
+      ),
+    )
+  expect(bare).toEqual(['api/money.ts: ¥${figure}'])
+})

@@ -1,5 +1,5 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
-import { round } from '../money'
+import { round, yuan } from '../money'
 import type { ApprovalDocument } from './documents/record'
 import type { FlowNode } from './model'
 import { isPayout, nodeOf, stopsAt } from './flows'
@@ -49,7 +49,7 @@ export function claimFault(vals: Values) {
 
 export function claimTip(vals: Values) {
   const [type, amount] = [vals['报销类型'] ?? '—', Number(vals['报销金额']) || 0]
-  const figures = `${type} 限额 ¥${limitOf(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`
+  const figures = `${type} 限额 ${yuan(limitOf(type))}，本次 ${yuan(amount)}`
   return isOverLimit(vals) ? `⚠ ${figures} 超限 → 须附发票/凭证` : `✓ ${figures} 未超限`
 }
 

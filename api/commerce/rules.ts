@@ -1,5 +1,5 @@
 /** The choices and the arithmetic that the back office, the back end and the public pages share. */
-import { round, sum, NUMBER, typedNumber } from '../money'
+import { yuan, round, sum, NUMBER, typedNumber } from '../money'
 import { statesWith } from '../states'
 import type { Coupon } from './shop/marketing'
 import { narrow } from '../narrow'
@@ -83,7 +83,7 @@ export const isMerchantNumber = (text: string) => /^\d{8,12}$/.test(text)
 type Terms = Pick<Coupon, 'ctype' | 'threshold' | 'amount' | 'discount'>
 
 export function couponHeadline({ ctype, discount, amount }: Terms) {
-  return ctype === 'discount' ? `${round(discount * 10, 1).toFixed(1)}折` : `减¥${amount}`
+  return ctype === 'discount' ? `${round(discount * 10, 1).toFixed(1)}折` : `减${yuan(amount)}`
 }
 
 export const couponCondition = ({ threshold }: Terms) => (threshold > 0 ? `满${threshold}可用` : '无门槛')

@@ -1,6 +1,6 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
 import { stateOf, type Status } from '../approval/documents/record'
-import { grouped, round, sum } from '../money'
+import { round, sum, yuan as money } from '../money'
 import type { Employee } from '../org/people'
 import type { Amount } from '../warehouse/units'
 import { HOURS_A_DAY } from './choices'
@@ -33,7 +33,7 @@ export const haveSameFigures = (one: Figures, other: Figures) =>
   FIGURE_KEYS.every((key) => one[key] === other[key])
 
 export const yuan = (amount: number) => round(amount, 0)
-export const money = (amount: number) => `¥${grouped(round(amount, 3))}`
+export { money }
 
 export function payFigures({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
   const [gross, cut] = [round(base + ot + perf + bonus), round(ins + fund + tax + deduct)]

@@ -2,7 +2,7 @@
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
-import { round } from '../../api/money'
+import { yuan, round } from '../../api/money'
 import { dayText } from '../../api/times'
 import { adding, button, card, page, type View, dotted } from '../kit/page'
 import { chips, tabs } from '../kit/choices'
@@ -118,7 +118,7 @@ function orderRow(order: BranchOrder) {
       dotted(order_no, store_name),
       dotted(product, spec),
       dotted(
-        `${qty} × ¥${price} ${amount === round(qty * price) ? '=' : '，实收'} ¥${amount}`,
+        `${qty} × ${yuan(price)} ${amount === round(qty * price) ? '=' : '，实收'} ${yuan(amount)}`,
         need_date && `交期 ${need_date}`,
       ),
       phone && `📞 ${phone}`,
@@ -180,7 +180,7 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
   const short = (amt: number) => (amt >= 1000 ? `${Math.round(amt / 1000)}k` : amt)
   const most = Math.max(1, ...Object.values(byStatus))
   return [
-    kpis(kpi('本月营业额', `¥${month.amt}`), kpi('本月订单', month.n)),
+    kpis(kpi('本月营业额', yuan(month.amt)), kpi('本月订单', month.n)),
     card(
       '近 14 天营业额',
       columns(
@@ -192,7 +192,7 @@ function statsTab({ month, trend, stores, byStatus }: BranchStats) {
       '门店排行（本月）',
       rows(
         stores,
-        ({ name, amt, n }, at) => row({ icon: placeMark(at), title: name, end: `¥${amt} · ${n} 单` }),
+        ({ name, amt, n }, at) => row({ icon: placeMark(at), title: name, end: `${yuan(amt)} · ${n} 单` }),
         '暂无门店',
       ),
     ),

@@ -12,7 +12,7 @@ import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
 import { deleteAfter, handOut, statusTag } from './merchant-orders'
 import { askText, say } from '../kit/dialogs'
-import { typedNumber } from '../../api/money'
+import { yuan, typedNumber } from '../../api/money'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
 const COUNTED = [
@@ -81,7 +81,7 @@ function inquiryRow(inquiry: Inquiry) {
       phone && `电话：${phone}`,
       need_date && `期望交期：${need_date}`,
       remark && `备注：${remark}`,
-      dotted(`提交：${created_at}`, quote && `已报 ¥${quote}`),
+      dotted(`提交：${created_at}`, quote && `已报 ${yuan(quote)}`),
     ].filter(Boolean),
     buttons: may('crm.edit') && [
       to_call > 0 &&

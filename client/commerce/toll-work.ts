@@ -1,4 +1,5 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
+import { yuan } from '../../api/money'
 import { nothing } from 'lit-html'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
@@ -60,7 +61,7 @@ function figures({ total: { n, fee, lossRate }, stock }: TollStats) {
   return [
     kpisInLine(
       kpi('加工单', n),
-      kpi('加工费', `¥${fee}`),
+      kpi('加工费', yuan(fee)),
       kpi('损耗率', `${lossRate}%`, '', '', lossRate > USUAL_LOSS ? 'dn' : ''),
     ),
     stock.length > 0 && card('客户料库存', held),
@@ -94,7 +95,7 @@ function orderRow(order: TollOrder) {
       html`来料 ${in_qty}${unit} · 已领 ${used_qty} · 产出 ${out_qty} · 损耗 ${loss_qty}<span class="whole"
           >（${loss}）</span
         >`,
-      dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
+      dotted(`加工费 ${yuan(fee)}`, due_date && `交期 ${due_date}`),
     ],
     buttons: may('oem.edit') && [
       button('登记加工', () => noteProgress(order), done && !unbilled ? 'small' : 'small main'),

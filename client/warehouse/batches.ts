@@ -123,7 +123,7 @@ function materialRow(batches: Batch[]) {
 }
 
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
-  price === undefined ? `${qty}` : `${qty} × ¥${price}`
+  price === undefined ? `${qty}` : `${qty} × ${yuan(price)}`
 
 async function receiveForm(known: { newest: number }) {
   await ready([MATERIALS, WSTOCK])
@@ -182,7 +182,7 @@ function issueForm(list: Batch[], known: { newest: number }) {
 }
 
 function issued({ cost, avg_price, used }: Issued) {
-  const value = cost === undefined ? '' : `，成本 ¥${fmt(cost)}（均价 ¥${avg_price}）`
+  const value = cost === undefined ? '' : `，成本 ${yuan(cost)}（均价 ${yuan(avg_price ?? 0)}）`
   return callout(
     html`<b>出库成功${value}</b>${used.map((each) => `\n${each.batch_no} 扣 ${priced(each)}`)}`,
     'green',

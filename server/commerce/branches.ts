@@ -10,7 +10,7 @@ import {
   NewBranchOrder,
 } from '../../api/commerce/branches'
 import { BRANCH_STATES, type BranchStatus } from '../../api/commerce/rules'
-import { round, sum } from '../../api/money'
+import { yuan, round, sum } from '../../api/money'
 import { ById, Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
 import type { Reminder } from '../../api/workbench/workbench'
@@ -130,7 +130,7 @@ export const branches: Endpoints<BranchesApi> = {
       const refund = round(body.refund)
       if (cancelled) refuse('该订单已取消')
       if (qty < 0) refuse(`该订单只有 ${order.qty}，不能退 ${body.qty}`)
-      if (refund > order.amount) refuse(`退款不能超过订单金额 ¥${order.amount}`)
+      if (refund > order.amount) refuse(`退款不能超过订单金额 ${yuan(order.amount)}`)
       // Whoever has taken back too much completes the order again, with all that was sold.
       const left = qty
         ? { ...order, qty, amount: round(order.amount - refund) }
@@ -138,7 +138,7 @@ export const branches: Endpoints<BranchesApi> = {
       await sql`update branch_orders set qty = ${left.qty}, amount = ${left.amount}, status = ${left.status}
         where company = ${session.company} and id = ${body.id}`
       if (done) await lowerTakings(change, saleOf(body), refund)
-      await audit(change, '门店退货', `${order.order_no} 退 ${body.qty}，退款 ¥${refund}`)
+      await audit(change, '门店退货', `${order.order_no} 退 ${body.qty}，退款 ${yuan(refund)}`)
     },
   },
 

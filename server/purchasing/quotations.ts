@@ -1,4 +1,5 @@
 /** What suppliers have quoted. */
+import { yuan } from '../../api/money'
 import { MOST_IN_WINDOW } from '../../api/lists'
 import { BUYING } from '../../api/purchasing/duties'
 import {
@@ -76,10 +77,17 @@ export const quotations: Endpoints<QuotationsApi> = {
         valid: checkedDay(valid, '有效期') || dayText(30),
         quoteDate: dayText(),
       })
-      const label = `${shortName(vendor.name)} ${mat} ¥${price}`
+      const label = `${shortName(vendor.name)} ${mat} ${yuan(price)}`
       await audit(change, '录入报价', label)
       const { id } = await ownerOf(change)
-      await notify(change, id, '📄 新报价单', `${label}（含税 ¥${quotation.taxIn}）`, '报价', quotation.id)
+      await notify(
+        change,
+        id,
+        '📄 新报价单',
+        `${label}（含税 ${yuan(quotation.taxIn)}）`,
+        '报价',
+        quotation.id,
+      )
       return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
     },
   },

@@ -90,7 +90,7 @@ test('an order makes its purchase, its goods and one receivable, and every scree
   await tab(phone, '销售订单')
   await press(phone, /^发货$/)
   await press(phone, '确认发货')
-  await sees(phone, '已发货 5,000，应收已生成')
+  await sees(phone, '已发货 ¥5,000，应收已生成')
   await press(phone, '知道了')
 
   await visit(office, 'fn=vAR')

@@ -1,4 +1,5 @@
 /** The tabs for marketing (pickup codes, coupons, members) and for reviews. */
+import { yuan } from '../../../api/money'
 import { nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
@@ -33,7 +34,10 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
       return draw()
     }
     const { order_no, customer, items, total } = reply.data
-    result = callout(`✅ 核销成功\n订单 ${order_no}\n客户 ${customer}\n${items}\n金额 ¥${total}`, 'green')
+    result = callout(
+      `✅ 核销成功\n订单 ${order_no}\n客户 ${customer}\n${items}\n金额 ${yuan(total)}`,
+      'green',
+    )
     counter.reset()
     draw()
     void redraw()
@@ -76,7 +80,7 @@ function memberRow({ phone, name, order_cnt, last_at, total_amt }: ShopMember, a
     icon: placeMark(at),
     title: html`${phone} <small>${name}</small>`,
     text: `${order_cnt} 单 · 最近 ${last_at}`,
-    end: `¥${total_amt}`,
+    end: yuan(total_amt),
   })
 }
 

@@ -77,7 +77,7 @@ function orderRow(order: ShopOrder, current: Shop) {
     mark: [statusTag(status, COLOURS), shop === current.id ? '' : tag(shop_name)],
     text: [
       items,
-      dotted(`¥${total}`, otype, address),
+      dotted(yuan(total), otype, address),
       `📞 ${phone} · ${created_at}`,
       ...(remark ? [`备注：${remark}`] : []),
     ],

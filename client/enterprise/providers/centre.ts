@@ -29,7 +29,7 @@ import {
   dotted,
 } from '../../kit/page'
 import { chips, tabs } from '../../kit/choices'
-import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
+import { kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { apiGet, sessionToken } from '../../shell/requests/rest'
 import { drawPage, here, newest, show } from '../../shell/routing/routing'
 import { state, roleName } from '../../shell/session/user'
@@ -95,8 +95,8 @@ function draw(centre: Centre) {
         kpis(
           kpi('我的客户', reported),
           kpi('公海可抢', pooled),
-          kpi('待结佣金', `¥${Math.round(summary.pend)}`),
-          kpi('已结佣金', `¥${Math.round(summary.paid)}`),
+          kpi('待结佣金', yuan(Math.round(summary.pend))),
+          kpi('已结佣金', yuan(Math.round(summary.paid))),
         ),
       ),
     ),
@@ -122,8 +122,8 @@ function choose(chosen: Partial<typeof CENTRE>) {
 }
 
 function deposit({ deposit_status: status, deposit_amount: amount }: Provider) {
-  if (status === 1) return tag(`已缴 ¥${fmt(amount)}`, 'green')
-  return status === 2 ? tag('已退') : tag(`未缴 ¥${fmt(amount || DEPOSIT)}`, 'red')
+  if (status === 1) return tag(`已缴 ${yuan(amount)}`, 'green')
+  return status === 2 ? tag('已退') : tag(`未缴 ${yuan(amount || DEPOSIT)}`, 'red')
 }
 
 const GRADE_MARKS = {

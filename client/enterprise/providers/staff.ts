@@ -1,4 +1,5 @@
 /** A provider's sales staff and their accounts. */
+import { yuan } from '../../../api/money'
 import type { Staff } from '../../../api/enterprise/providers'
 import { backendAddress } from '../../kit/backend'
 import { html, button, callout, panel } from '../../kit/page'
@@ -38,7 +39,7 @@ function staffRow({ id, name, status, account, phone, code, lead_cnt, deal_cnt, 
     text: [
       `账号 ${account} · 手机 ${phone}`,
       html`销售码 <strong>${code}</strong> · 客户 ${lead_cnt} · 成交 ${deal_cnt}
-        单（¥${Math.round(deal_amt)}）`,
+        单（${yuan(Math.round(deal_amt))}）`,
     ],
     buttons: [
       button('改密码', () => changePassword(id), 'small'),

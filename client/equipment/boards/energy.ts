@@ -1,6 +1,6 @@
 /** The plant's electricity, as the back end adds it up from shifts and meter readings. */
 import type { EnergyBoard } from '../../../api/equipment/boards'
-import { roundedYuan } from '../../../api/money'
+import { yuan, roundedYuan } from '../../../api/money'
 import { amountsText } from '../../kit/amounts'
 import { adding, callout, card, empty } from '../../kit/page'
 import { barRow, fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
@@ -36,7 +36,7 @@ function boardContent({ days, price, total, by_op, trend, meters, manual }: Ener
         ? kpi('单位产品能耗', '—', '', '产量有多种单位')
         : kpi('单位产品能耗', one!.qty ? total.per_pcs : '—', '', `kWh/${one!.unit}`),
     ),
-    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${amountsText(made(total.output))}`),
+    callout(`电价 ${yuan(price)}/kWh · 总运行 ${total.run_h} h · 产量 ${amountsText(made(total.output))}`),
     card(
       '分项能耗（按工序）',
       by_op.length

@@ -80,7 +80,7 @@ const sheetRow = (cost: CostSheet) =>
     title: cost.product_name || cost.product_code,
     text: [
       `${cost.product_code} · 数量 ${cost.qty}`,
-      `材料 ${fmt(cost.mat_cost)} · 人工 ${fmt(cost.labor_cost)} · 制费 ${fmt(cost.oh_cost)} · 合计 ${fmt(cost.total_cost)}`,
+      `材料 ${yuan(cost.mat_cost)} · 人工 ${yuan(cost.labor_cost)} · 制费 ${yuan(cost.oh_cost)} · 合计 ${yuan(cost.total_cost)}`,
     ],
     end: html`<b>${yuan(cost.unit_cost)}</b><br />单位成本`,
   })
@@ -133,7 +133,7 @@ const trialBoxes = (trial: Trial) => [
   ]),
   card(`人工成本（${trial.total_hours} 工时）`, [
     trial.ops.map(({ name, std_hours, wage, amount }) =>
-      line(`${name} ${std_hours}h × ¥${wage}`, yuan(amount)),
+      line(`${name} ${std_hours}h × ${yuan(wage)}`, yuan(amount)),
     ),
     trial.ops.length
       ? nothing

@@ -86,7 +86,7 @@ function costFigures(costs: FlowCosts) {
       note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
       !!costs.overhead_total && line('制造费用（上次重算）', yuan(costs.overhead_total)),
       line(FULL_COST, html`<b>${yuan(costs.total)}</b>`),
-      line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
+      line('单件成本', html`<b>${yuan(costs.unit_cost)}</b>`),
     ]),
   ]
 }

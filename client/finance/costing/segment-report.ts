@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
-import { round } from '../../../api/money'
+import { yuan, round } from '../../../api/money'
 import { html, callout, note, notes, type View, toast, facts } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
@@ -79,7 +79,7 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
     const report = { wo_no: wo.wo_no, op_seq: checkpoint_seq, ...figures }
     return savedAfterAsking((confirmed) => apiPost('/prod/seg/report', { ...report, confirmed }), {
       done: ({ meters, kwh, seg_cost }) =>
-        `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
+        `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ${yuan(seg_cost)}`}`,
       failed: '报工失败',
     })
   }

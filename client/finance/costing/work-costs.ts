@@ -95,7 +95,7 @@ function costRow(cost: WorkCost) {
   return row({
     title: cost.wo_no,
     text: [
-      `${cost.product_name} · ${cost.qty} ${cost.unit ?? '件'} · 单位成本 ¥${cost.unit_cost}`,
+      `${cost.product_name} · ${cost.qty} ${cost.unit ?? '件'} · 单位成本 ${yuan(cost.unit_cost)}`,
       shares(...parts.map(([, percent, colour]) => [percent, colour] as const)),
       parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
@@ -123,7 +123,7 @@ async function openDetail(wo_no: string) {
         ),
         line(
           '总成本 / 单位成本（料+工+费）',
-          `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每${unit}`,
+          `${yuan(cost.total_cost)} / ${yuan(cost.unit_cost)}每${unit}`,
           'sum',
         ),
         breakdown(cost.detail),
@@ -149,11 +149,11 @@ function breakdown({ mats, labor, stdHours, energy, stdKwh, energyPrice }: CostD
     box(
       `人工明细（标准工时 ${stdHours} h）`,
       labor.map(({ op, consumeOnly, hours, wage, amount }) =>
-        line(html`${op}${consumeOnlyTag(consumeOnly)} · ${hours}h × ¥${wage}`, yuan(amount)),
+        line(html`${op}${consumeOnlyTag(consumeOnly)} · ${hours}h × ${yuan(wage)}`, yuan(amount)),
       ),
     ),
     box(
-      `能耗明细（合计 ${stdKwh} kWh · ¥${energyPrice}/kWh）`,
+      `能耗明细（合计 ${stdKwh} kWh · ${yuan(energyPrice)}/kWh）`,
       energy.map(({ op, consumeOnly, kwh, amount }) =>
         line(html`${op}${consumeOnlyTag(consumeOnly)} · ${kwh} kWh`, yuan(amount)),
       ),

@@ -74,7 +74,7 @@ function invoiceRow(invoice: ListedInvoice, open: () => unknown) {
     ],
     text: [
       dotted(seller || '—', idate, category),
-      `金额 ${fmt(amount)}　税额 ${fmt(tax)}　价税合计 ${fmt(total)}`,
+      `金额 ${yuan(amount)}　税额 ${yuan(tax)}　价税合计 ${yuan(total)}`,
     ],
     open,
   })

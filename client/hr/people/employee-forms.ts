@@ -1,4 +1,5 @@
 /** Adding an employee, and editing a dossier. */
+import { yuan } from '../../../api/money'
 import { CONTRACT_STATES } from '../../../api/hr/choices'
 import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
 import type { NewEmployee } from '../../../api/hr/dossiers'
@@ -6,7 +7,6 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { say } from '../../kit/dialogs'
-import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { callout, panel, facts, locked } from '../../kit/page'
 import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
@@ -88,7 +88,7 @@ export async function vEmpNew() {
         {
           live: () =>
             callout(
-              `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
+              `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ${yuan(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
             ),
         },
       ),

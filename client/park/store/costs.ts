@@ -132,7 +132,7 @@ function purchases({ list }: { list: Purchase[] }) {
       list,
       ({ id, item, qty, unit, price, amount, pdate, supplier }) =>
         row({
-          title: html`${item} ${!!qty && html`<small class="note">${qty}${unit} × ¥${price}</small>`}`,
+          title: html`${item} ${!!qty && html`<small class="note">${qty}${unit} × ${yuan(price)}</small>`}`,
           text: supplier ? `${pdate} · ${supplier}` : pdate,
           end: yuan(amount),
           buttons: may('store.edit') && button('删除', () => deletePurchase(id), 'small danger'),

@@ -1,4 +1,5 @@
 /** What several of the shop floor's screens draw alike. */
+import { yuan } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import type { Decision, ListedReport } from '../../../api/production/floor/reports'
@@ -28,7 +29,7 @@ export function capacityOf({ speed, speedUnit }: RoutingStep) {
 }
 
 export const rateOf = (routing: Routing, step: RoutingStep) =>
-  `¥${step.rate}/${step.mode === '计件' ? stepUnit(routing, step) : '小时'}`
+  `${yuan(step.rate)}/${step.mode === '计件' ? stepUnit(routing, step) : '小时'}`
 export const yuanWithCents = (amount: number) => `¥${amount.toFixed(2)}`
 
 /** HH:MM of a whole time text, with its day where that isn't the day of `beside`. */

@@ -45,7 +45,7 @@ export async function vStepDispatch() {
 
 function orderRow(order: StepDispatch) {
   const { no, stepName, rt, line, wo, st, hours, wage, members, plan, by, reported, unit } = order
-  const pay = wage === undefined ? nothing : html` ｜ 工资 <b>¥${fmt(wage)}</b>`
+  const pay = wage === undefined ? nothing : html` ｜ 工资 <b>${yuan(wage)}</b>`
   const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}` })
   const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销' })
   return row({

@@ -66,14 +66,14 @@ export async function vQuotation() {
             ({ vendor, isLowest }) =>
               html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
           ],
-          ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
+          ['含税单价', ({ price, taxIn }) => [yuan(price), below(`含税 ${yuan(taxIn)}`)], 'sum'],
           ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
           ['有效期', ({ valid }) => shortDay(valid)],
           ['状态', ({ status }) => tag(status, COLOURS[status])],
           [
             '对比',
             ({ isLowest, above }) =>
-              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
+              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ${yuan(above)}`, 'red') : '—',
           ],
         ],
         { key: ({ id }) => id },
@@ -86,9 +86,9 @@ export async function vQuotation() {
         ['单号', ({ id }) => id],
         ['供应商', ({ vendor }) => shortName(vendor)],
         ['物料', ({ mat }) => named(mat), 'name'],
-        ['单价', ({ price }) => `¥${price}`, 'n'],
+        ['单价', ({ price }) => yuan(price), 'n'],
         ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
-        ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
+        ['含税价', ({ taxIn }) => html`<b>${yuan(taxIn)}</b>`, 'sum'],
         ['有效期', ({ valid }) => shortDay(valid)],
       ]),
     ),
@@ -133,6 +133,6 @@ export async function vQuoNew() {
 }
 
 function entered({ id, vendor, mat, price, taxIn }: Quotation, lowest: number) {
-  const verdict = price === lowest ? '⭐ 当前为最低价' : `当前最低价 ¥${lowest}`
-  return `报价单已录入\n${id}\n${shortName(vendor)}\n${mat} ¥${price}\n含税 ¥${taxIn}\n\n${verdict}`
+  const verdict = price === lowest ? '⭐ 当前为最低价' : `当前最低价 ${yuan(lowest)}`
+  return `报价单已录入\n${id}\n${shortName(vendor)}\n${mat} ${yuan(price)}\n含税 ${yuan(taxIn)}\n\n${verdict}`
 }

@@ -21,7 +21,7 @@ import {
   dotted,
 } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned, row, rows } from '../../kit/records'
+import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/words/hints'
@@ -98,7 +98,7 @@ function requestCard(request: QuoteRequest) {
       dotted(id, `数量 ${qty} ${unit}`, `需求日 ${shortDay(need) || '—'}`, spec),
       dotted(
         `报价 ${quotes.length} 家`,
-        `最低 ${low === null ? '—' : `¥${low}`}`,
+        `最低 ${low === null ? '—' : yuan(low)}`,
         win && `中标 ${vendorNameOf(win)}`,
       ),
     ],
@@ -169,7 +169,7 @@ function quoteTable(request: QuoteRequest) {
     request.quotes.toSorted((a, b) => a.price - b.price),
     [
       ['供应商', vendorCell],
-      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
+      ['单价', ({ price }, at) => (at ? html`<b>${yuan(price)}</b>` : toned(yuan(price), 'green')), 'n'],
       ['总价', ({ price }) => yuan(price * request.qty), 'sum'],
       ['起订', ({ moq }) => `${moq} ${request.unit}`, 'n'],
       ['交期', ({ lead }) => `${lead} 天`, 'n'],
@@ -185,14 +185,17 @@ function conclusion(request: QuoteRequest) {
   const gap = round(high - low, 6)
   const spread = `${unitYuan(gap)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
   const saving = `按 ${request.qty} ${request.unit} 计，最多可省 ${yuan(gap * request.qty)}`
-  return callout(html`${`比价结论：最低 ¥${low} / 最高 ¥${high}，价差 ${spread}；${saving}`}`, 'green')
+  return callout(
+    html`${`比价结论：最低 ${yuan(low)} / 最高 ${yuan(high)}，价差 ${spread}；${saving}`}`,
+    'green',
+  )
 }
 
 function marketPanel(request: QuoteRequest) {
   const entry = marketEntryOf(request.mat)
   if (!entry) return nothing
   const { lo, hi, unit, date, trend } = entry
-  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${shortDay(date)} · ${trend}）`
+  const range = `📈 市场参考价：${yuan(lo)} ~ ${yuan(hi)} 元/${unit}（${shortDay(date)} · ${trend}）`
   const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'
   return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', request.mat))])
 }
@@ -201,8 +204,8 @@ async function award(request: QuoteRequest, { vid, price }: Quote) {
   const { mat, qty, unit } = request
   const vendor = vendorNameOf(vid)
   await change(request, () => ({ st: '已定标', win: vid }))
-  logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
-  await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
+  logAudit('询价定标', `${mat} → ${vendor} ${yuan(price)}`)
+  await say(`已定标：${vendor}\n单价 ${yuan(price)} × ${qty} ${unit} = ${yuan(price * qty)}`)
 }
 
 function removeQuote(request: QuoteRequest, { vid }: Quote) {

@@ -1,4 +1,5 @@
 /** How the prices of key materials went over six months, by what the company has bought. The demonstration has its own series. */
+import { yuan } from '../../../api/money'
 import type { PaidPrices } from '../../../api/purchasing/paid-prices'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { priceTrend } from '../../../api/warehouse/price-trend'
@@ -69,8 +70,8 @@ export async function vPriceTrend() {
       '采购建议',
       table(all, [
         ['物料', ({ name }) => name],
-        ['当前价', ({ last }) => `¥${last}`, 'sum'],
-        ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
+        ['当前价', ({ last }) => yuan(last), 'sum'],
+        ['6月均价', ({ mean }) => yuan(mean), 'n'],
         ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour), 'state'],
         ['建议', ({ trend }) => ADVICE[trend].short],
       ]),
@@ -88,7 +89,8 @@ function seriesCard({ name, unit, months, first, last, change, monthly, trend }:
   return card(
     `${name}（${unit}）`,
     html`<p>
-        ${monthOf(months[0]!.month)} 月 ¥${first} → ${monthOf(months.at(-1)!.month)} 月 <b>¥${last}</b>
+        ${monthOf(months[0]!.month)} 月 ${yuan(first)} → ${monthOf(months.at(-1)!.month)} 月
+        <b>${yuan(last)}</b>
         <span class="toned ${change > 0 ? 'red' : 'green'}"
           >${percent(change)}（环比 ${percent(monthly)}）</span
         >

@@ -86,7 +86,8 @@ export function inBrowser() {
     const cents = lines.reduce((total, [, [qty, price]]) => total + Math.round(qty * price * 100), 0)
     bar.hidden = !lines.length
     one('span', bar)!.textContent = `已选 ${lines.reduce((count, [, [qty]]) => count + qty, 0)} 件`
-    one('b', bar)!.textContent = `¥${cents / 100}`
+    one('b', bar)!.textContent =
+      `¥${(cents / 100).toLocaleString('en', { minimumFractionDigits: cents % 100 ? 2 : 0 })}`
     one('a', bar)!.setAttribute(
       'href',
       `/shop/${shop}/checkout?cart=${lines.map(([id, [qty]]) => `${id}x${qty}`).join(',')}`,

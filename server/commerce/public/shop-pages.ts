@@ -10,7 +10,7 @@ import {
 import type { Category, Product } from '../../../api/commerce/shop/catalogue'
 import type { Coupon, Review } from '../../../api/commerce/shop/marketing'
 import type { Shop } from '../../../api/commerce/shop/shops'
-import { round } from '../../../api/money'
+import { yuan, round } from '../../../api/money'
 import { markup } from '../../base/markup'
 import { DELIVERY, PICKUP, type Quote } from '../shop/checkout'
 import type { StoredOrder } from '../shop/orders'
@@ -43,8 +43,8 @@ export function menuPage(
   const link = (text: string, cat: number, to = 0, look = '') =>
     markup`<a class="${look}" href="/shop/${shop.slug}?cat=${cat}&page=${to}">${text}</a>`
   const delivery = [
-    shop.min_order && `¥${shop.min_order} 起送`,
-    shop.delivery_fee && `配送费 ¥${shop.delivery_fee}`,
+    shop.min_order && `${yuan(shop.min_order)} 起送`,
+    shop.delivery_fee && `配送费 ${yuan(shop.delivery_fee)}`,
     shop.delivery_range,
   ]
     .filter(Boolean)
@@ -68,7 +68,7 @@ ${reviews.count ? markup`<section><h2>评价 <b>★ ${reviews.avg}</b> <small>�
 function item({ id, name, price, orig_price, img, descr, stock }: Product) {
   const most = stock === UNLIMITED ? 999 : Math.min(stock, 999)
   const stepper = markup`<span class="step" data-id="${id}" data-price="${price}" data-most="${most}"><button class="less" aria-label="减少${name}" hidden>−</button><output></output><button aria-label="添加${name}">+</button></span>`
-  return markup`<div class="item"><details><summary>${picture(img)}<div><h3>${name}</h3>${note('', descr)}<b>¥${price}</b> ${orig_price > price ? markup`<del>¥${orig_price}</del>` : ''}</div></summary></details>${most ? stepper : markup`<small>已售罄</small>`}</div>`
+  return markup`<div class="item"><details><summary>${picture(img)}<div><h3>${name}</h3>${note('', descr)}<b>${yuan(price)}</b> ${orig_price > price ? markup`<del>${yuan(orig_price)}</del>` : ''}</div></summary></details>${most ? stepper : markup`<small>已售罄</small>`}</div>`
 }
 
 /** Other customers see only the first character of the reviewer's name. */
@@ -96,16 +96,16 @@ ${fields(
   CONTACT.filter(({ name }) => delivers || name !== 'address'),
   form,
 )}
-<button>提交订单 · ¥${total}</button><button id="requote" name="requote" value="1" formnovalidate hidden></button>
+<button>提交订单 · ${yuan(total)}</button><button id="requote" name="requote" value="1" formnovalidate hidden></button>
 <p class="middle">${delivers ? '货到付款' : '到店付款'}，现在不用付钱</p></section>`
   return page(
     `确认订单 · ${shop.name}`,
     markup`${head(shop, '确认订单')}<form method="post" action="/shop/${shop.slug}/checkout" data-cart="${cart}">
 ${Object.entries(hidden).map(([name, value]) => markup`<input type="hidden" name="${name}" value="${value}">`)}
 <section>${problem(refusal)}${problem([...new Set(short)].join('，'))}
-${lines.map(({ name, price, qty }) => amount(`${name} × ${qty}`, `¥${round(price * qty)}`))}
-${off ? amount('优惠券', `−¥${off}`) : ''}${fee ? amount('配送费', `¥${fee}`) : ''}
-<div class="line"><h2>合计</h2><b>¥${total}</b></div></section>${lines.length ? choices : ''}</form>`,
+${lines.map(({ name, price, qty }) => amount(`${name} × ${qty}`, yuan(round(price * qty))))}
+${off ? amount('优惠券', `−${yuan(off)}`) : ''}${fee ? amount('配送费', yuan(fee)) : ''}
+<div class="line"><h2>合计</h2><b>${yuan(total)}</b></div></section>${lines.length ? choices : ''}</form>`,
     shop.theme,
   )
 }
@@ -127,7 +127,7 @@ export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: st
     `订单 · ${shop.name}`,
     markup`${head(shop, STANDINGS[status])}
 ${isOpen(order) ? markup`<section class="middle"><p>核销码</p><b class="code">${code}</b><p>${otype === DELIVERY ? '收货时报给送货的人' : '取货时报给商家'}，并当面付款。请收藏或截图本页。</p></section>` : ''}
-<section data-order="${isOpen(order) ? 'open' : ''}">${items}<div class="line"><h2>合计</h2><b>¥${total}</b></div>
+<section data-order="${isOpen(order) ? 'open' : ''}">${items}<div class="line"><h2>合计</h2><b>${yuan(total)}</b></div>
 <p>${order_no} · ${created_at.slice(0, 16)} · ${otype}</p><p>${customer} ${phone}</p>${note('送到：', address)}${note('备注：', remark)}</section>
 ${ORDER_STATES[status].done ? reviewing : ''}${shop.address || shop.phone ? markup`<section>${contact(shop)}</section>` : ''}`,
     shop.theme,

@@ -15,7 +15,7 @@ import {
 } from '../../../api/commerce/shop/catalogue'
 import { csvText } from '../../../api/csv'
 import { isEdit } from '../../../api/edits'
-import { round } from '../../../api/money'
+import { yuan, round } from '../../../api/money'
 import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, LiveFile, refuse, audit } from '../../base/endpoints'
@@ -76,7 +76,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
         cat_id,
         name: checkedName(product.name, '商品名'),
       })
-      await audit(change, '保存商品', `${product.name} ¥${product.price}`)
+      await audit(change, '保存商品', `${product.name} ${yuan(product.price)}`)
     },
   },
 

@@ -1,4 +1,5 @@
 /** Takes a customer's order. The customer only names products and quantities; every amount is worked out here. */
+import { yuan } from '../../../api/money'
 import { randomInt } from 'node:crypto'
 import { billOf, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import type { Product } from '../../../api/commerce/shop/catalogue'
@@ -70,7 +71,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   const phone = barePhone(wishes.phone)
   if (!isPhone(phone)) refuse('请填写 11 位手机号')
   const address = delivers ? wishes.address || refuse('请填写收货地址') : ''
-  if (delivers && goods < shop.min_order) refuse(`满 ¥${shop.min_order} 起送，也可以选择${PICKUP}`)
+  if (delivers && goods < shop.min_order) refuse(`满 ${yuan(shop.min_order)} 起送，也可以选择${PICKUP}`)
   if (coupon) {
     const [again] = await sql`select 1 as one from shop_orders
       where company = ${company} and shop = ${shop.id} and phone = ${phone} and coupon = ${coupon.id} and status not in ${states(ORDER_STATES, 'cancelled')}`
@@ -86,7 +87,7 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
     values (${company}, ${id}, ${shop.id}, ${shop.name}, ${no},
       ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(taken)},
       ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, ${'待接单' satisfies OrderStatus}, 1)`
-  const text = `${shop.name} ${no}：${items}，共 ¥${total}，${delivers ? DELIVERY : PICKUP}`
+  const text = `${shop.name} ${no}：${items}，共 ${yuan(total)}，${delivers ? DELIVERY : PICKUP}`
   await notifyThoseWho(change, edit, `${customer}在网店下了单，请接单`, text, '网店', no)
 }
 

@@ -11,7 +11,7 @@ import {
   type ShopOrdersApi,
 } from '../../../api/commerce/shop/orders'
 import type { Product } from '../../../api/commerce/shop/catalogue'
-import { round } from '../../../api/money'
+import { yuan, round } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import { dayText, monthBefore } from '../../../api/times'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
@@ -130,7 +130,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
       const { cancelled, done } = ORDER_STATES[order.status]
       if (cancelled) refuse('该订单已取消')
       const refund = round(body.refund)
-      if (refund > order.total) refuse(`退款不能超过订单金额 ¥${order.total}`)
+      if (refund > order.total) refuse(`退款不能超过订单金额 ${yuan(order.total)}`)
 
       const back = new Map(body.lines.map(({ id, qty }) => [id, qty]))
       const before: OrderLine[] = JSON.parse(order.lines)
@@ -154,7 +154,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
       await sql`update shop_orders set lines = ${JSON.stringify(kept)}, items = ${items}, total = ${total}
         where company = ${session.company} and id = ${order.id}`
       if (done) await lowerTakings(change, saleOf(order), refund)
-      await audit(change, '网店退货', `${order.order_no} ${returned.join('，')} 退款 ¥${refund}`)
+      await audit(change, '网店退货', `${order.order_no} ${returned.join('，')} 退款 ${yuan(refund)}`)
     },
   },
 

@@ -7,7 +7,7 @@ import {
 } from '../../../api/equipment/boards'
 import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { yuan, round, sum } from '../../../api/money'
 import { daysBetween, daysFrom, dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -78,7 +78,7 @@ export const energyOfMonth: Teller<Figure> = {
     const priceOn = await kwhPricesOf(reading)
     const ofLine = ofSegments.map(({ day: date, kwh }) => ({ date, kwh, cost: kwh * priceOn(date) }))
     const { kwh, cost } = totalOf(usedSince(from, [...ofShifts, ...ofLine], stretches))
-    return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
+    return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ${yuan(cost)}` } : undefined
   },
 }
 

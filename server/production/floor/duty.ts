@@ -1,5 +1,5 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
-import { grouped, round } from '../../../api/money'
+import { yuan, grouped, round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
@@ -202,7 +202,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { log } = booked
       const picks = await drawFor(change, booked)
       const taken = picks.filter((pick) => pick.qty).length
-      const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
+      const done = `${routing.prod} ${step.name} ${qty}${log.unit} ${yuan(log.wage)}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
       return { log, picks, dispatch: log.dispatch }
     },

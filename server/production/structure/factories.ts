@@ -1,4 +1,5 @@
 /** The factory tree. Every node is a row that names its parent; the factories' parent is 0. */
+import { yuan } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
 import {
@@ -164,7 +165,7 @@ export async function setKwhPrice(change: Acting, price: number, from = thisMont
   const since = firstDayOf(from)
   await sql`delete from kwh_prices where company = ${session.company} and since >= ${since}`
   await sql`insert into kwh_prices (company, since, price) values (${session.company}, ${since}, ${price})`
-  await audit(change, '设置电价', `¥${price}/kWh，从${monthText(from)}起`)
+  await audit(change, '设置电价', `${yuan(price)}/kWh，从${monthText(from)}起`)
 }
 
 /** What a node of that level keeps of the fields. */

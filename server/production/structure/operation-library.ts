@@ -1,4 +1,5 @@
 /** The company's library of standard operations. It begins with those of the company's industry. */
+import { yuan } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import {
   ByIndustry,
@@ -61,7 +62,11 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const columns = { seq, name, wage_type, wage: wage ?? null, unit }
       await putRow(sql, 'standard_operations', { company: session.company, id }, columns)
       await correctRates(change, { before, now: await standardOperations(change) })
-      await audit(change, '标准工序配置', `${name} ${wage === undefined ? '未设工价' : `¥${wage}/${unit}`}`)
+      await audit(
+        change,
+        '标准工序配置',
+        `${name} ${wage === undefined ? '未设工价' : `${yuan(wage)}/${unit}`}`,
+      )
       return { id }
     },
   },

@@ -1,6 +1,6 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { groupBy } from '../../../api/groups'
-import { round, sum, toYuan } from '../../../api/money'
+import { yuan, round, sum, toYuan } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import {
   type Consumed,
@@ -43,7 +43,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const work = { wo, by, qty, hours, inputs, day: day && day !== dayText() ? pastDay(day) : undefined }
       const { log, consumed } = await bookWork(change, { at: { routing, step }, ...work })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
-      await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
+      await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ${yuan(log.wage)}`)
       return { log, consumed }
     },
   },

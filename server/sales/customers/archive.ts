@@ -1,4 +1,5 @@
 /** The archive's screens. Whoever may open a record may change it; only managers say who that is. */
+import { yuan } from '../../../api/money'
 import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
@@ -280,7 +281,7 @@ export async function saveProduct(
     ? await PRODUCTS.edited(change, body.id, ProductFields, body)
     : { ...declared(ProductFields, body), party, id: await PRODUCTS.newKey(change, Number) }
   const saved = await PRODUCTS.put(change, { ...product, name: checkedName(product.name, nameLabel) })
-  await audit(change, '保存产品明细', `${party} ${saved.name} ¥${saved.price}`)
+  await audit(change, '保存产品明细', `${party} ${saved.name} ${yuan(saved.price)}`)
   return saved
 }
 

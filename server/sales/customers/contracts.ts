@@ -5,7 +5,7 @@
 import { ASSIGNING, SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { groupBy } from '../../../api/groups'
 import { MOST_IN_WINDOW } from '../../../api/lists'
-import { sum } from '../../../api/money'
+import { yuan, sum } from '../../../api/money'
 import {
   byDaysLeft,
   CONTRACT_FILTERS,
@@ -138,7 +138,7 @@ export const contracts: Endpoints<ContractsApi> = {
       }
       if (await numbered(change, party.id, terms.no)) refuse(`合同编号「${terms.no}」已存在`)
       await addRow(change, CONTRACTS, { ...terms, party: party.id, st: '履行中' })
-      await audit(change, '添加合同', `${terms.no} ${partyName(party)} ¥${terms.amount}`)
+      await audit(change, '添加合同', `${terms.no} ${partyName(party)} ${yuan(terms.amount)}`)
       return { no: terms.no }
     },
   },
@@ -154,7 +154,7 @@ export const contracts: Endpoints<ContractsApi> = {
       if (terms.no !== no && (await numbered(change, party, terms.no)))
         refuse(`合同编号「${terms.no}」已存在`)
       await CONTRACTS.put(change, { ...contract, ...terms })
-      await audit(change, '编辑合同', `${terms.no} ${contract.st} ¥${terms.amount}`)
+      await audit(change, '编辑合同', `${terms.no} ${contract.st} ${yuan(terms.amount)}`)
       return { no: terms.no }
     },
   },

@@ -1,4 +1,5 @@
 /** What the CRM's users change: customers, their products and the history of contacts. */
+import { yuan } from '../../../api/money'
 import { isEdit } from '../../../api/edits'
 import {
   type CrmApi,
@@ -52,7 +53,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       await audit(
         change,
         isEdit(body) ? '编辑客户' : '新增客户',
-        `${after.id} ${after.name} 额度 ¥${after.credit}`,
+        `${after.id} ${after.name} 额度 ${yuan(after.credit)}`,
       )
       return { id: after.rid }
     },

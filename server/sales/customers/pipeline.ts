@@ -1,4 +1,5 @@
 /** Leads, which become customers, and opportunities, which move from stage to stage. */
+import { yuan } from '../../../api/money'
 import { isEdit } from '../../../api/edits'
 import {
   amountOf,
@@ -103,7 +104,7 @@ export const pipeline: Endpoints<PipelineApi> = {
         expect_date: checkedDay(opportunity.expect_date, '预计成交日'),
         ...atStage(opportunity.stage, before),
       })
-      await audit(change, before ? '编辑商机' : '新建商机', `${title} ¥${amount}`)
+      await audit(change, before ? '编辑商机' : '新建商机', `${title} ${yuan(amount)}`)
       return { id }
     },
   },

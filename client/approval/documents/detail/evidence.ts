@@ -1,7 +1,8 @@
 /** What proves a document's amounts: the invoice, photos and the payment. */
+import { yuan } from '../../../../api/money'
 import { invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { fmt, tinted } from '../../../kit/records'
+import { tinted } from '../../../kit/records'
 import { card, note, stack, type View } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -14,7 +15,7 @@ export function evidenceOf(
   const receipts = [
     invoice && [
       tinted(
-        `✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ ${invoiceVerdict(isDemoCompany())}`,
+        `✓ 发票 ${invoice.no} ｜ ${yuan(invoice.amt)} ｜ ${invoice.date} ｜ ${invoiceVerdict(isDemoCompany())}`,
         'green',
       ),
       photoRow(invoice.imgs),
@@ -27,7 +28,7 @@ export function evidenceOf(
   ].filter(Boolean)
   const payment = [
     paid && [
-      tinted(`✓ 已打款 ¥${fmt(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}`, 'green'),
+      tinted(`✓ 已打款 ${yuan(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}`, 'green'),
       note(`经办 ${paid.by}${paid.serial && ` ｜ 流水 ${paid.serial}`}`),
       photoRow(paid.imgs),
     ],

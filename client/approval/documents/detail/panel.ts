@@ -11,7 +11,7 @@ import {
   editableAt,
 } from '../../../../api/approval/documents/record'
 import { isPayout } from '../../../../api/approval/flows'
-import { round } from '../../../../api/money'
+import { yuan, round } from '../../../../api/money'
 import {
   html,
   actionBar,
@@ -27,7 +27,7 @@ import {
 } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
-import { fmt, row, rows } from '../../../kit/records'
+import { row, rows } from '../../../kit/records'
 import { field, form, fieldStack } from '../../../kit/form'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { apiPost } from '../../../shell/requests/rest'
@@ -112,7 +112,7 @@ export function decisionPanel(
       done: outcome,
       next(doc) {
         if (proof) {
-          toast(`已打款 ¥${fmt(round(proof.amt))}，凭证已归档${bookingOf(doc)}`)
+          toast(`已打款 ${yuan(round(proof.amt))}，凭证已归档${bookingOf(doc)}`)
         }
         if (!ok)
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)

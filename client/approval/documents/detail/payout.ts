@@ -1,4 +1,5 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
+import { yuan } from '../../../../api/money'
 import { nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
 import type { Payout } from '../../../../api/approval/documents/payouts'
@@ -6,7 +7,6 @@ import type { ApprovalDocument } from '../../../../api/approval/documents/record
 import { button, notes, note } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
@@ -38,12 +38,12 @@ export function askPayProof(
   sheet(
     '财务打款',
     ({ close }) => [
-      note(`${no} · ${by} ｜ 应打款 ¥${fmt(due)}`),
+      note(`${no} · ${by} ｜ 应打款 ${yuan(due)}`),
       proof.view(
         '确认打款',
         async (values) => {
           const { amt } = values
-          const question = `实付金额 ¥${fmt(amt)} ${amt > due ? '高于' : '低于'}应打款 ¥${fmt(due)}，确认按此金额打款？`
+          const question = `实付金额 ${yuan(amt)} ${amt > due ? '高于' : '低于'}应打款 ${yuan(due)}，确认按此金额打款？`
           if (!due || amt === due || (await ask(question))) await pay(values, close)
         },
         {
@@ -66,10 +66,10 @@ export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) 
   const { no, payProof } = doc
   const pay = (proof: Payout) =>
     saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {
-      done: `已补付 ¥${fmt(proof.amt)}`,
+      done: `已补付 ${yuan(proof.amt)}`,
       next: draw,
     })
-  return button(`补付余款 ¥${fmt(unpaid)}`, () => askPayProof(doc, pay, unpaid), 'main')
+  return button(`补付余款 ${yuan(unpaid)}`, () => askPayProof(doc, pay, unpaid), 'main')
 }
 
 /** What is left to do for the books once the document's money is paid. */

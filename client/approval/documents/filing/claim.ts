@@ -7,11 +7,11 @@ import {
   type TypedInvoice,
   usedFault,
 } from '../../../../api/approval/documents/invoices'
-import { round } from '../../../../api/money'
+import { yuan, round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
 import { html, button, link, callout, card, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, tag } from '../../../kit/records'
+import { tag } from '../../../kit/records'
 import { field, form, section, fieldStack } from '../../../kit/form'
 import { invoiceCheck } from './invoice-check'
 
@@ -89,7 +89,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
     read(no): string {
       const read = { no, amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
       entry.set(read)
-      const lines = [`发票号码：${no}`, `发票金额：¥${fmt(read.amt)}`, `开票日期：${read.date}`]
+      const lines = [`发票号码：${no}`, `发票金额：${yuan(read.amt)}`, `开票日期：${read.date}`]
       const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」'
       return ['✓ 已自动识别发票信息', ...lines, source].join('\n')
     },
@@ -176,8 +176,8 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
   const lines = [
     `发票号码：${no}`,
     `开票日期：${date}`,
-    `发票金额：¥${fmt(amt)}`,
-    `报销金额：¥${fmt(claimed)}`,
+    `发票金额：${yuan(amt)}`,
+    `报销金额：${yuan(claimed)}`,
     '已核对号码格式与是否重复使用，未连接税务查验平台',
   ]
   const verdict = covers
@@ -187,7 +187,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
 }
 
 function limitPanel() {
-  const limits = Object.entries(CLAIM_LIMITS).map(([type, limit]) => `${type} ≤¥${limit}`)
+  const limits = Object.entries(CLAIM_LIMITS).map(([type, limit]) => `${type} ≤${yuan(limit)}`)
   return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额须附发票/凭证；由谁审批见「审批流程预览」`)
 }
 

@@ -1,4 +1,5 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
+import { yuan } from '../../../../api/money'
 import { nothing } from 'lit-html'
 import { claimAmount, isOverLimit, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
@@ -8,7 +9,6 @@ import { isClaim } from '../../../../api/approval/templates'
 import { html, actionBar, button, link, callout, panel, empty, facts, toast } from '../../../kit/page'
 import { nowHM, today } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, screenNow, show } from '../../../shell/routing/routing'
@@ -128,7 +128,7 @@ function filedText(doc: ApprovalDocument, isClaimed: boolean) {
   if (noInv)
     lines.push(
       '',
-      `⚠ 无票报销 ¥${fmt(Number(vals['无票金额']))}（${vals['无票原因']}）`,
+      `⚠ 无票报销 ${yuan(Number(vals['无票金额']))}（${vals['无票原因']}）`,
       '需总经理特批通过后方可报销',
     )
   else if (isClaimed) lines.push('', claimTip(vals))

@@ -1,4 +1,5 @@
 /** The products tab: the product form, the categories, the list, and the export for marketplaces. */
+import { yuan } from '../../../../api/money'
 import { nothing } from 'lit-html'
 import { type ExportTarget, UNLIMITED } from '../../../../api/commerce/rules'
 import type { Catalogue, Category, Product } from '../../../../api/commerce/shop/catalogue'
@@ -105,7 +106,7 @@ function productRow(tab: Tab, product: Product) {
   return row({
     icon: pictureUrl(img) ? html`<img src=${pictureUrl(img)} alt="" loading="lazy" />` : ' ',
     title: name,
-    text: dotted(category, `¥${price}`, !status && '已下架'),
+    text: dotted(category, yuan(price), !status && '已下架'),
     buttons: [
       button('配方', () => editRecipe(product), 'small'),
       may('shop.edit') && [

@@ -1,7 +1,7 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { roundedYuan, sum } from '../../../../api/money'
+import { yuan, roundedYuan, sum } from '../../../../api/money'
 import { button, card, panel, empty, facts, note } from '../../../kit/page'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -49,7 +49,7 @@ export async function vFixAssign(id: string) {
   if (!REPAIR_STATES[repair.st].open || !may('device.edit')) return show('vEquipDetail', repair.dev)
   const parts = SPARES.map(
     ({ sku, name, spec, qty, unit, price }) =>
-      [sku, `${name}（${spec} · 库存 ${qty} ${unit} · ¥${price}）`] as const,
+      [sku, `${name}（${spec} · 库存 ${qty} ${unit} · ${yuan(price)}）`] as const,
   )
   const assignment = form({
     person: personField('维修人', repair.assigneeId, { isAsked: true }),
@@ -98,7 +98,7 @@ export async function vSpares() {
           ['规格', ({ spec }) => spec],
           ['库位', ({ loc }) => loc],
           ['库存', (spare) => toned(`${spare.qty} ${spare.unit}`, isLow(spare) && 'red'), 'n'],
-          ['单价', ({ price }) => `¥${price}`, 'n'],
+          ['单价', ({ price }) => yuan(price), 'n'],
           ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
         ],
         {

@@ -1,5 +1,5 @@
 /** The energy of the closed shifts: by step, by worker, and one by one. */
-import { round, sum } from '../../../../api/money'
+import { yuan, round, sum } from '../../../../api/money'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { shortTime } from '../../../../api/times'
 import { fmt, kpi, kpis } from '../../../kit/records'
@@ -26,7 +26,7 @@ export async function vEnergyBoard() {
         sub: '按在岗时长自动核算 · 电 / 风 / 热',
       },
       kpis(
-        kpi('能耗成本', `¥${total('cost')}`, '元', '合计'),
+        kpi('能耗成本', yuan(round(sum(bySteps, ({ cost }) => cost))), '', '合计'),
         kpi('用电量', total('kwh'), 'kWh', '自动'),
         kpi('风机风量', total('air'), 'm³', '自动'),
         kpi('在岗总时长', total('hours'), '小时', '累计'),
@@ -67,7 +67,7 @@ function shiftCard({ step, by, in: from, out, energy }: Shift) {
         ['项目', ({ item }) => item],
         ['设备', ({ spec }) => spec],
         ['用量', quantity, 'n'],
-        ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
+        ['金额', ({ cost }) => (cost ? yuan(cost) : '—'), 'sum'],
       ]),
     ),
     yuanWithCents(energy!.cost),

@@ -1,4 +1,5 @@
 /** The ledger of shifts and material requests. */
+import { yuan } from '../../../../api/money'
 import { PLANNING } from '../../../../api/production/duties'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../../api/production/states'
@@ -67,7 +68,7 @@ function shiftRow(shift: Shift) {
       `上工 ${clockOf(shift.in, shift.in)} → ${out ? `下工 ${clockOf(out, shift.in)}` : '在岗中'}`,
       outQty && `产出 ${fmt(outQty)} ${unit}${bad ? `（不良 ${bad}）` : ''}`,
       consume.length && `消耗 ${listed(consume)}`,
-      energy && `能耗 ${listed(energy.rows)} · ¥${energy.cost}（${energy.hours}h）`,
+      energy && `能耗 ${listed(energy.rows)} · ${yuan(energy.cost)}（${energy.hours}h）`,
       hours && `在岗时长 ${hours} 小时`,
     ].filter(Boolean),
     buttons:

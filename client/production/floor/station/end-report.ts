@@ -1,4 +1,5 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
+import { yuan } from '../../../../api/money'
 import { nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import {
@@ -97,8 +98,8 @@ function drawReport(
       ['项目', ({ item }) => item],
       ['设备参数', ({ spec }) => wrapping(spec)],
       ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`, 'entry'],
-      ['单价', ({ price }) => price && `¥${price}`, 'n'],
-      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
+      ['单价', ({ price }) => price && yuan(price), 'n'],
+      ['金额', ({ cost }) => (cost ? yuan(cost) : '—'), 'sum'],
     ])
 
   function draw() {
@@ -126,7 +127,7 @@ function drawReport(
           `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
           stack(
             energyTable(energy.rows),
-            html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
+            html`<div>能耗合计 <b>${yuan(energy.cost)}</b></div>`,
             html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
             energyHours < hours && html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`,
           ),
@@ -155,7 +156,7 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
     consume.length ? consume.map((line) => `\n· ${listed([line])}`) : '无',
     energy && [
       `\n能耗：${listed(energy.rows)} 合计 `,
-      html`<b>¥${energy.cost}</b>`,
+      html`<b>${yuan(energy.cost)}</b>`,
       `（在岗 ${energy.hours} h）`,
     ],
     ended.in ? nothing : ['\n', toned('没有未下工的记录，以上内容未记入台账', 'amber')],

@@ -1,5 +1,5 @@
 /** The quick report on a step's page: a quantity and hours, with the materials that they have used up. */
-import { exact, round } from '../../../../api/money'
+import { yuan, exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { neededOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
@@ -202,7 +202,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
       `\n单号：${log.no}\n`,
       html`<b>${step.name}</b>`,
       ` 完成 ${quantity(log)}\n工资 `,
-      html`<b>¥${fmt(log.wage)}</b>`,
+      html`<b>${yuan(log.wage)}</b>`,
     ],
     `\n报工人 ${log.by}`,
     dispatch && `\n已计入派工单 ${dispatch}`,

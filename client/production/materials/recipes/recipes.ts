@@ -1,5 +1,5 @@
 /** The recipes with their costs, and the pick of all that a work order's recipe needs. */
-import { round, sum } from '../../../../api/money'
+import { yuan, round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
 import { html, button, callout, card, link, panel, empty, notes } from '../../../kit/page'
@@ -90,7 +90,7 @@ function recipeCard(recipe: Recipe) {
       ['用量', amount, 'n'],
       ['损耗率', ({ loss }) => `${loss}%`, 'n'],
       ['实耗', (item) => `${fmt(round(withLoss(item), 6))} ${item.unit}`, 'n'],
-      ['单价', ({ sku }) => priced(`¥${fmt(masterPrice(sku))}`), 'n'],
+      ['单价', ({ sku }) => priced(yuan(masterPrice(sku))), 'n'],
       ['成本', (item) => pricedCost(withLoss(item) * masterPrice(item.sku)), 'sum'],
     ]),
   ])

@@ -1,7 +1,7 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
 import { amountsText } from '../../../kit/amounts'
 import { nothing } from 'lit-html'
-import { percent } from '../../../../api/money'
+import { yuan, percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
@@ -122,7 +122,7 @@ function stationCard(lineId: string, station: Station) {
     ${isDemoCompany() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
     ${uses.length > 0 && html`<small class="under">耗料/时：</small>`}
     ${uses.map((use) => html`<span>${kindTag(use.kind)} ${use.name} ${fmt(use.perH)}${use.unit}</span>`)}
-    ${energy && html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>`}
+    ${energy && html`<span>能耗/时：${energyText(station)} ${yuan(energy.costH)}/小时</span>`}
     <span>${{ none: '仅加工·不产出', finished: '→ 成品', semi: '→ 半成品' }[outKind]}</span>
     <small class="under">${{ 运行: '设备运转中', 异常: '停机待修', 待机: '未开机' }[st]}</small>
   </button>`

@@ -1,5 +1,5 @@
 /** A week's electricity, water and gas, with its alerts. Only the demonstration company has such a week. */
-import { round } from '../../../../api/money'
+import { yuan, round } from '../../../../api/money'
 import { html, button, callout, card, panel, empty, notes, stack } from '../../../kit/page'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -104,7 +104,7 @@ export function vEnergyLegacy() {
       ]),
     ),
     notes(
-      `电价 ¥${price.ele}/kWh　水价 ¥${price.water}/吨　气价 ¥${price.gas}/m³`,
+      `电价 ${yuan(price.ele)}/kWh　水价 ${yuan(price.water)}/吨　气价 ${yuan(price.gas)}/m³`,
       '用电超过 4,600 kWh 的日期标红，建议核查空压机与烘干设备',
     ),
   )

@@ -65,7 +65,7 @@ export async function vWoCost(woNo: string) {
         [worded('工序成本（人工+机台）'), wholeYuan(operations)],
         ['总成本（材料+工序）', wholeYuan(cost)],
         ['单位成本', `${unitCost}/${unit}`],
-        ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
+        ['参考售价', price === undefined ? '订单未给出' : `${yuan(price)}/${unit}`],
         [
           '预计毛利',
           price === undefined
@@ -100,8 +100,8 @@ function hoursTable(workOrder: WorkOrder) {
       ['工序', ({ name }) => name, 'name'],
       ['标准工时', ({ stdH = 0 }) => `${stdH}h`, 'n'],
       ['实际工时', (op) => actualHours(workOrder, op), 'n'],
-      ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
-      ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
+      ['人工费率', (op) => `${yuan(ratesOf(workOrder, op).laborRate)}/h`, 'n'],
+      ['机时费率', (op) => `${yuan(ratesOf(workOrder, op).machRate)}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(operationCost(workOrder, op)), 'sum'],
       ['操作', ({ id }) => may('mes.edit') && link('设置', () => show('vOpHour', workOrder.no, id))],
     ],

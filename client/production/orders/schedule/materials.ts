@@ -76,7 +76,7 @@ function materialCard(material: LocalMaterial) {
       `供应：${suppliers.join('、') || (hasVendors ? '未关联供应商' : '—')}`,
       ...(note ? [`备注 ${note}`] : []),
     ],
-    end: `¥${price}/${unit}`,
+    end: `${yuan(price)}/${unit}`,
     buttons: [
       button('＋ 入库', () => openMovementForm(material, 'in'), isLow(material) ? 'small main' : 'small'),
       button('− 出库', () => openMovementForm(material, 'out'), 'small'),

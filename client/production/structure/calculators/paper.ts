@@ -1,6 +1,6 @@
 /** The paper calculator, which reckons while the user types. */
 import { groupBy } from '../../../../api/groups'
-import { sum } from '../../../../api/money'
+import { yuan, sum } from '../../../../api/money'
 import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/structure/paper-calculators'
 import { html, stack, button, link, card, empty, sideBySide, toast } from '../../../kit/page'
 import { fmt, tag, row, rows } from '../../../kit/records'
@@ -47,7 +47,7 @@ export async function vPaperCalc() {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
     if (!Object.keys(found).length) return toast(`${stocked.name} 没有登记克重和尺寸，请直接填写`, false)
     paper.set(found)
-    return toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
+    return toast(`已带入 ${stocked.name}${found.price ? `（折算 ${yuan(found.price)}/吨）` : ''}`)
   }
 
   const draw = (): void =>
@@ -98,7 +98,7 @@ function paperRow({ name, spec, price, unit: given, stock, warn, isLow }: Stocke
       tag(`${fmt(stock)} ${unit}`, isLow ? 'red' : 'blue'),
       isLow ? tag('低于安全库存', 'red') : tag(`安全线 ${warn}`),
     ],
-    text: price ? `${spec || '-'} · ¥${price}/${unit}` : spec || '-',
+    text: price ? `${spec || '-'} · ${yuan(price)}/${unit}` : spec || '-',
     end: button('用它算', use, 'small'),
   })
 }

@@ -167,7 +167,7 @@ const saveDispatch = (dispatching: Dispatching) =>
 function termsOf(routing: Routing, step: RoutingStep) {
   const { outKind, outName, mode, rate, yield: good } = step
   const makes = outKind === 'none' ? '仅加工不产出' : `产出 ${outName}`
-  return `${makes} ｜ 良率 ${good}% ｜ ${mode} ¥${rate}/${mode === '计件' ? stepUnit(routing, step) : '时'}`
+  return `${makes} ｜ 良率 ${good}% ｜ ${mode} ${yuan(rate)}/${mode === '计件' ? stepUnit(routing, step) : '时'}`
 }
 
 function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch) {

@@ -1,6 +1,6 @@
 /** The factory tree, and what a line's operations cost. */
 import { PLANNING } from '../../../../api/production/duties'
-import { sum, unitYuan } from '../../../../api/money'
+import { yuan, sum, unitYuan } from '../../../../api/money'
 import type {
   Factory,
   FactoryLine,
@@ -40,7 +40,7 @@ export async function vFactories() {
     {
       back: backTo('返回 MES 生产', 'vMes'),
       title: '🏭 工厂与产线',
-      sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
+      sub: `${factories.length} 个厂区 · 电价 ${yuan(price)}/kWh`,
     },
     may(PLANNING) && [
       adding('＋ 添加工厂', () => openNodeForm({ level: 'factory' })),
@@ -125,18 +125,18 @@ export async function vLineOps(lineId: number, name = '产线') {
     })
   const summary = stack(
     facts(
-      ['材料', `¥${total.mat}`],
-      ['能耗', `¥${total.en}`],
-      ['人工', `¥${total.lab}`],
-      ['损耗', `¥${total.loss}`],
+      ['材料', yuan(total.mat)],
+      ['能耗', yuan(total.en)],
+      ['人工', yuan(total.lab)],
+      ['损耗', yuan(total.loss)],
     ),
-    html`<b>单件总成本 ¥${total.unit}</b>`,
+    html`<b>单件总成本 ${yuan(total.unit)}</b>`,
   )
   drawPage(
     {
       back: backTo('返回工厂', 'vFactories'),
       title: html`➡️ ${name}`,
-      sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
+      sub: `${ops.length} 道工序 · 电价 ${yuan(price)}/kWh`,
     },
     may(PLANNING) &&
       actions(
@@ -153,7 +153,7 @@ export async function vLineOps(lineId: number, name = '产线') {
 }
 
 function operationRow(op: LineCosts['ops'][number]) {
-  const input = op.mat_in ? `${op.mat_in} ${op.mat_in_qty}${op.mat_in_unit} @¥${op.mat_price}` : '—'
+  const input = op.mat_in ? `${op.mat_in} ${op.mat_in_qty}${op.mat_in_unit} @${yuan(op.mat_price)}` : '—'
   const buttons = [
     button('编辑', () => editOperation(op), 'small'),
     button('删', () => deleteNode('op', op.id), 'small danger'),
@@ -165,10 +165,10 @@ function operationRow(op: LineCosts['ops'][number]) {
       ...(op.equip ? [`设备：${op.equip}`] : []),
       `投入：${input}`,
       `产出：${op.mat_out && `${op.mat_out} `}${op.mat_out_qty}${op.mat_out_unit}`,
-      `损耗 ${op.loss_rate}% · 能耗 ${op.energy_kwh}kWh · 人工 ${op.man_hours}h@¥${op.man_rate}`,
-      `材料¥${op.c_mat} 能耗¥${op.c_energy} 人工¥${op.c_labor} 损耗¥${op.c_loss}`,
+      `损耗 ${op.loss_rate}% · 能耗 ${op.energy_kwh}kWh · 人工 ${op.man_hours}h@${yuan(op.man_rate)}`,
+      `材料${yuan(op.c_mat)} 能耗${yuan(op.c_energy)} 人工${yuan(op.c_labor)} 损耗${yuan(op.c_loss)}`,
     ],
-    end: toned(`¥${op.c_unit}`, 'blue'),
+    end: toned(yuan(op.c_unit), 'blue'),
     buttons: may(PLANNING) ? buttons : undefined,
   })
 }

@@ -1,4 +1,5 @@
 /** The company's standard operations and their wages. */
+import { yuan } from '../../../../api/money'
 import { editOf } from '../../../../api/edits'
 import { PLANNING } from '../../../../api/production/duties'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
@@ -47,7 +48,7 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
   return row({
     icon: seq,
     title: name,
-    text: `${PAY[wage_type]} · ${wage === undefined ? '未设工价' : wage ? `¥${wage}/${unit}` : '不计工资'}`,
+    text: `${PAY[wage_type]} · ${wage === undefined ? '未设工价' : wage ? `${yuan(wage)}/${unit}` : '不计工资'}`,
     end: may(PLANNING) && button('改', () => editOperation(id), 'small'),
   })
 }

@@ -103,7 +103,7 @@ function running(step: RoutingStep) {
     ),
     section(
       '能耗',
-      energy && `${energy.type} ${energy.rate} ${energy.unit} ｜ 单价 ¥${energy.price}`,
+      energy && `${energy.type} ${energy.rate} ${energy.unit} ｜ 单价 ${yuan(energy.price)}`,
       energy && `每小时能耗成本 ${yuan(energy.costH)}`,
     ),
   ]
@@ -114,9 +114,9 @@ function pay(routing: Routing, step: RoutingStep) {
   const wage = yuan(wageOf(step, STANDARD_UNITS))
   return step.mode === '计件'
     ? facts(
-        ['单价', `¥${rate}/${stepUnit(routing, step)}`],
+        ['单价', `${yuan(rate)}/${stepUnit(routing, step)}`],
         ['基准工费', yuan(wageOf(step, batchAt({ routing, step })))],
         ['万件', wage],
       )
-    : facts(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])
+    : facts(['工资率', `${yuan(rate)}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])
 }

@@ -1,5 +1,5 @@
 /** The sheet with everything about one customer, and the two small sheets that open from it. */
-import { percent, round } from '../../../../api/money'
+import { yuan, percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail, CustomerFields } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
@@ -123,10 +123,10 @@ function business({ opps, contracts, orders, payments, ar }: CrmDetail) {
       const { name, colour } = CRM_STAGES[stage]
       const text = html`${tinted(name, colour)} ·
       ${dotted(`赢率 ${win_rate}%`, expect_date && `预计 ${expect_date}`)}`
-      return row({ title, text, end: fmt(amount) })
+      return row({ title, text, end: yuan(amount) })
     }),
     countedRows('销售合同', contracts, ({ no, title, amount, sign_date }) =>
-      row({ title: no, text: dotted(title, sign_date && `签订 ${sign_date}`), end: fmt(amount) }),
+      row({ title: no, text: dotted(title, sign_date && `签订 ${sign_date}`), end: yuan(amount) }),
     ),
     countedRows(
       '销售订单',
@@ -135,7 +135,7 @@ function business({ opps, contracts, orders, payments, ar }: CrmDetail) {
         row({
           title: order_no,
           text: dotted(od, `${item_count} 项`, SO_STATES[status].name),
-          end: fmt(amount),
+          end: yuan(amount),
         }),
       '暂无订单',
     ),
@@ -146,7 +146,7 @@ function business({ opps, contracts, orders, payments, ar }: CrmDetail) {
         row({
           title: order_no || invoice_no,
           text: `账单 ${bd} · 到期 ${dd} · ${received >= amount ? '已结清' : '未结清'}`,
-          end: tinted(`${fmt(received)} / ${fmt(amount)}`, received >= amount ? 'green' : 'red'),
+          end: tinted(`${yuan(received)} / ${yuan(amount)}`, received >= amount ? 'green' : 'red'),
         }),
       ar.received ? `已预收 ${fmt(ar.received)}，发货时抵扣应收` : '暂无回款记录',
     ),

@@ -1,4 +1,5 @@
 /** The CRM's opportunities by stage, and the funnel that they make. */
+import { yuan } from '../../../../api/money'
 import { nothing } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import {
@@ -37,7 +38,7 @@ export function opportunitiesTab(groups: Pipeline) {
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]
-      return card(tinted(`${name} (${count})`, colour), rows(list, opportunityRow), fmt(amount))
+      return card(tinted(`${name} (${count})`, colour), rows(list, opportunityRow), yuan(amount))
     }),
     shown.more(
       '查看更早的商机',
@@ -58,7 +59,7 @@ function opportunityRow(opp: Opportunity) {
     title,
     text: [
       dotted(customer_name, expect_date && `预计 ${expect_date}`),
-      spread(html`<b>${fmt(amount)}</b>`, `赢率 ${win_rate}%`),
+      spread(html`<b>${yuan(amount)}</b>`, `赢率 ${win_rate}%`),
     ],
     buttons:
       may('crm.edit') &&
@@ -109,7 +110,7 @@ export async function editOpportunity(
 
 export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank }: Funnel) {
   const place = ({ owner, amount, count }: Funnel['rank'][number], at: number) =>
-    row({ icon: ['🥇', '🥈', '🥉'][at] ?? at + 1, title: owner, end: `${fmt(amount)} · ${count}单` })
+    row({ icon: ['🥇', '🥈', '🥉'][at] ?? at + 1, title: owner, end: `${yuan(amount)} · ${count}单` })
   return [
     card(
       '销售漏斗',
@@ -125,7 +126,7 @@ export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank
 function stageBar({ stage, name, count, rate, amount, pct, weighted }: Funnel['funnel'][number]) {
   const { colour } = CRM_STAGES[stage]
   return html`<div>
-    ${spread(`${name} (${count}个 · ${rate}%)`, fmt(amount))}
+    ${spread(`${name} (${count}个 · ${rate}%)`, yuan(amount))}
     <div class="funnel-bar ${hue(colour)}" .style=${`${hueStyle(colour)}; --share: ${Math.max(3, pct)}%`}>
       ${pct > 18 && fmt(weighted)}
     </div>

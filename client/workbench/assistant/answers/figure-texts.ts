@@ -1,5 +1,5 @@
 /** Puts the back end's figures into sentences. A line that begins with two wide blanks adds to the one above it. */
-import { exact, percent } from '../../../../api/money'
+import { yuan, exact, percent } from '../../../../api/money'
 import type { StockSummary } from '../../../../api/warehouse/ledger'
 import { type Amount, together } from '../../../../api/warehouse/units'
 import type { DayFigures, Goods, Ranked, Ranking } from '../../../../api/workbench/assistant'
@@ -129,7 +129,7 @@ export const leftText = (goods: Goods[]) =>
   goods.map(({ name, qty, unit }) => `📊 ${name}：还有 ${fmt(qty)} ${unit}`).join('\n')
 
 export function stockText({ cnt, seePrice, value = 0, low, lowList }: StockSummary) {
-  const worth = seePrice ? `估值约 ¥${fmt(value)}。` : '（金额按权限隐藏，需要看金额请找管理员开通）'
+  const worth = seePrice ? `估值约 ${yuan(value)}。` : '（金额按权限隐藏，需要看金额请找管理员开通）'
   const short = lowList.map(({ name, qty, unit }) => `${name}（${qty}${unit}）`).join('、')
   return `当前库存共 ${cnt} 个品类。${worth}${low ? `其中 ${low} 项低于安全库存：${short}。` : '全部高于安全库存。'}`
 }

@@ -1,10 +1,10 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
+import { yuan } from '../../../../api/money'
 import type { Reply as Answer } from '../../../../api/contract'
 import { allWaiting } from '../../../../api/finance/expenses/rules'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
-import { fmt } from '../../../kit/records'
 import { syncEmployees } from '../../../org/people/employees'
 import { whyNot, state } from '../../../shell/session/user'
 import { apiGet, settled } from '../../../shell/requests/rest'
@@ -63,7 +63,7 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
         const documents = groups.find(({ type }) => type === 'appr')?.count
         const toApprove = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
         return [
-          `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${toApprove}`,
+          `当前有 ${count} 笔报销待审批，合计 ${yuan(amt)}。${toApprove}`,
           documents ? wayTo('打开审批中心', ['vApprovalCenter']) : undefined,
           count ? wayTo('打开费控中心', ['vCost'], !documents) : undefined,
         ]

@@ -104,7 +104,7 @@ export const assets: Endpoints<AssetsApi> = {
         before && (await isCorrected(change, before, fields)) ? await correctCharges(change, id) : 0
       const booked = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep: booked }) < 0)
-        refuse(`应计折旧总额不能小于已计提的 ¥${booked}`)
+        refuse(`应计折旧总额不能小于已计提的 ${yuan(booked)}`)
       await audit(change, before ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
       return { id, code, corrected }
     },

@@ -15,7 +15,7 @@ import {
 } from '../../../../api/finance/ledger/invoices'
 import { plainInvoiceNo } from '../../../../api/approval/documents/invoices'
 import { INVOICE, INVOICE_TYPES, type InvoiceStatus } from '../../../../api/finance/ledger/states'
-import { round, sum, toCents, toYuan } from '../../../../api/money'
+import { yuan, round, sum, toCents, toYuan } from '../../../../api/money'
 import { narrow } from '../../../../api/narrow'
 import { ById, Id, Saving } from '../../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../../api/times'
@@ -97,7 +97,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       // A changed invoice has to be verified again.
       const invoice = unverified({ ...old, ...fields })
       if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
-      await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
+      await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ${yuan(fields.total)}`)
       return { id: invoice.id }
     },
   },
