@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SCREEN_NAMES } from '../scripts/screen-names.mjs'
+import { LINKED_SCREENS } from './shell/routing/linked'
 
 const sourcesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
@@ -29,7 +30,7 @@ function isLedTo(screen: string) {
 
 test('every screen is opened from another one, or by a link', () => {
   expect(SCREEN_NAMES).toContain('vWms')
-  expect(SCREEN_NAMES.filter((screen) => !isLedTo(screen))).toEqual([])
+  expect(SCREEN_NAMES.filter((screen) => !LINKED_SCREENS.has(screen) && !isLedTo(screen))).toEqual([])
 })
 
 /** What a button, a row or a tile opens by itself, in place of `to`. */
@@ -39,7 +40,7 @@ test('no button leads to a screen without asking whether its user may open it', 
   const withRight = readFileSync('client/shell/routing/screen-rights.ts', 'utf8')
   const opened = sources.flatMap((text) => [...text.matchAll(OPENING)].map(([, screen]) => screen!))
   expect(opened.length).toBeGreaterThan(100)
-  expect(opened.filter((screen) => withRight.includes(`'${screen}'`))).toEqual([])
+  expect(opened.filter((screen) => RegExp(`\\b${screen}\\b`).test(withRight))).toEqual([])
 })
 
 /** The files whose values a file imports. */

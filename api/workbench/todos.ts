@@ -1,3 +1,4 @@
+import { words } from '../word-list'
 import type { RequestedPurchase } from '../purchasing/requested'
 
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
@@ -119,59 +120,12 @@ export interface TodoItems {
 }
 
 /** The order of the board's groups. A fire comes before everything else. */
-export const TODO_ORDER: (keyof TodoItems)[] = [
-  'alarm',
-  'task',
-  'mend',
-  'check',
-  'upkeep',
-  'patrol',
-  'qc',
-  'stock',
-  'lot',
-  'wo',
-  'order',
-  'receive',
-  'ship',
-  'appr',
-  'visitor',
-  'inside',
-  'camera',
-  'repair',
-  'rectify',
-  'ticket',
-  'report',
-  'record',
-  'pick',
-  'transit',
-  'return',
-  'count',
-  'request',
-  'late',
-  'purchase',
-  'payable',
-  'payment',
-  'invoice',
-  'overdue',
-  'follow',
-  'contract',
-  'review',
-  'field',
-  'fix',
-  'move',
-  'labour',
-  'lent',
-  'ann',
-  'guest',
-  'join',
-  'booking',
-  'shop',
-  'inquiry',
-  'case',
-  'expense',
-  'budget',
-  'release',
-]
+export const TODO_ORDER: (keyof TodoItems)[] = words(
+  'alarm task mend check upkeep patrol qc stock lot wo order receive ship appr visitor inside camera repair',
+  'rectify ticket report record pick transit return count request late purchase payable payment invoice',
+  'overdue follow contract review field fix move labour lent ann guest join booking shop inquiry case',
+  'expense budget release',
+)
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {
   type: Type

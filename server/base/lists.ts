@@ -8,6 +8,7 @@ import type { Stamps, Window } from '../../api/lists'
 import type { ListName, Lists, Stored } from '../../api/records'
 import type { Edit } from '../../api/edits'
 import { NO_RIGHT } from '../../api/refusals'
+import type { Words } from '../../api/word-list'
 import type { Caller } from './caller'
 import type { Database } from './database'
 import { edited, type Readings, type Stood } from './edits'
@@ -65,15 +66,14 @@ export interface Sights<Row, Sight = undefined> {
   othersSee?: string
 }
 
-type Names<Text> = Text extends `${infer First} ${infer Rest}` ? First | Names<Rest> : Text
 type NeverMissing<Row> = { [Field in keyof Row]-?: undefined extends Row[Field] ? never : Field }[keyof Row]
 
 /** Has the compiler say which field `othersSee` forgets, though the row's type says that everybody has it, or misspells. */
 type Checked<Row, Seen extends string> = {
   [
     Field in
-      | Exclude<NeverMissing<Row>, Names<Seen>>
-      | Exclude<Names<Seen>, keyof Row> as `othersSee: ${Field & string}?`
+      | Exclude<NeverMissing<Row>, Words<Seen>>
+      | Exclude<Words<Seen>, keyof Row> as `othersSee: ${Field & string}?`
   ]: never
 }
 

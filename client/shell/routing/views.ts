@@ -1,4 +1,5 @@
 /** Where screens belong, and what links call them. */
+import { words } from '../../../api/word-list'
 import type { Tab } from '../session/user'
 import type { PlainScreen, ScreenName } from './screen-names'
 
@@ -69,21 +70,21 @@ export const TAB_OF: Partial<Record<ScreenName, Tab>> = {
 
 /** These take the whole page: the bottom bar makes room for them. */
 export const FULL_SCREEN = new Set<string>(
-  (
-    'renderChat vAbout vApprHistory vApprovalCenter vApprovalDash vApprPerm vApprSettings vCall vCorpChat ' +
-    'vDeptContacts vDocDetail vDocTrace vFlowChartByType vFlowConfig vFlowDesign vFlowDiff vFlowHistory ' +
-    'vFlowInfo vFlowStats vFreeDoc vFriendChat vMemberDetail vMemberEdit vLive vNewDoc vNewDocForm vNodeEdit'
-  ).split(' '),
+  words(
+    'renderChat vAbout vApprHistory vApprovalCenter vApprovalDash vApprPerm vApprSettings vCall vCorpChat',
+    'vDeptContacts vDocDetail vDocTrace vFlowChartByType vFlowConfig vFlowDesign vFlowDiff vFlowHistory',
+    'vFlowInfo vFlowStats vFreeDoc vFriendChat vMemberDetail vMemberEdit vLive vNewDoc vNewDocForm vNodeEdit',
+  ) satisfies ScreenName[],
 )
 
 /** These belong to no tab: while one is shown, the bars highlight nothing. */
 export const WITHOUT_TAB = new Set<string>(
-  (
-    'openCustomers openEmp openOrder vAccAdd vAccount vAging vArchive vAttStat vBackup vCustomerDetail ' +
-    'vCustomerEdit vCustomerNew vDeptContacts vDeptHeadSet vDevices vFinInvoices vFlowConfig vInspect ' +
-    'vInspectLog vInspectPlan vInvNew vInvoices vLeaveApprove vLineDetail vLineEdit vLineNew vLines ' +
-    'vMyPayslip vOrg vOrgMgr vPayNew vPickBOM vPlanUsers vPoNew vPoQC vPriceCompare vProfit vPurchases ' +
-    'vQCTrend vQuoNew vQuotation vQuote vRecon vRectify vReturnDeal vSalary vSales vSalesPerf vShipNew ' +
-    'vTplMgr vTransfer vVendorDetail vVendorEdit vVendorNew vVendorRating vVendors vWorkOrders'
-  ).split(' '),
+  words(
+    'openCustomers openEmp openOrder vAccAdd vAccount vAging vArchive vAttStat vBackup vCustomerDetail',
+    'vCustomerEdit vCustomerNew vDeptContacts vDeptHeadSet vDevices vFinInvoices vFlowConfig vInspect',
+    'vInspectLog vInspectPlan vInvNew vInvoices vLeaveApprove vLineDetail vLineEdit vLineNew vLines',
+    'vMyPayslip vOrg vOrgMgr vPayNew vPickBOM vPlanUsers vPoNew vPoQC vPriceCompare vProfit vPurchases',
+    'vQCTrend vQuoNew vQuotation vQuote vRecon vRectify vReturnDeal vSalary vSales vSalesPerf vShipNew',
+    'vTplMgr vTransfer vVendorDetail vVendorEdit vVendorNew vVendorRating vVendors vWorkOrders',
+  ) satisfies ScreenName[],
 )
