@@ -17,6 +17,7 @@ export const ticketsTables = [
     reporter_id bigint not null, reporter_name text not null, created_at text not null,
     handle_note text not null default '', handler_id bigint not null default 0, handler text not null default '',
     primary key (company, id))`,
+  'alter table office_tickets drop column handler_id',
 ]
 
 const OPEN = states(TICKET_STATES, 'open')
@@ -69,7 +70,7 @@ export const tickets: Endpoints<TicketsApi> = {
       if (!TICKET_STATES[ticket.status].next.some((next) => next === status))
         refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
       await sql`update office_tickets set status = ${status}, handle_note = ${note.trim()},
-        handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
+        handler = ${session.name} where company = ${session.company} and id = ${id}`
       await settleNoticesOf(change, '办公报修', id)
       if (ticket.reporter_id === session.user) return
       const message = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
