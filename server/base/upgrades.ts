@@ -2,7 +2,7 @@
 import type { ListName, Lists } from '../../api/records'
 import type { Change, Database } from './database'
 import type { InCompany, List } from './lists'
-import { NOTHING } from './made-in'
+import { DONE } from './made-in'
 import { CannotStart } from './settings'
 
 /** Runs once for each company that was there before it. It takes old rows as they are, and never fails on one. */
@@ -55,7 +55,7 @@ export async function refuseForeignData(
 
   const [company] = taken.has('session') ? await sql`select id from companies limit 1` : []
   const lacksTables = Object.entries(tables).some(
-    ([list, own]) => (taken.get(list) ?? 0) <= own.lastIndexOf(NOTHING),
+    ([list, own]) => (taken.get(list) ?? 0) <= own.lastIndexOf(DONE),
   )
   if ((steps.length && lacksTables) || (company && RETIRED.some((name) => !done.has(name))))
     throw new CannotStart(

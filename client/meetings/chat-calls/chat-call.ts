@@ -68,10 +68,10 @@ class ChatCall extends SimulatedCall {
   dial() {
     void this.begin()
     this.status = '正在呼叫…'
-    this.timers.after(1600, () => this.vRing())
+    this.timers.after(1600, () => this.ring())
   }
 
-  private vRing() {
+  private ring() {
     const caller = this.group ? this.name : state.user || BRAND
     const stopWaiting = this.timers.after(30_000, () => this.endBy('无人接听'))
     const answer = () => {
