@@ -2,10 +2,10 @@
  * The administrators' page beside the application: a list of what they look after, and the chosen part of the
  * application embedded beside it. The audit page shows one part alone.
  */
-import { html, nothing, render } from 'lit-html'
+import { render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { Company } from '../api/shell/session'
-import { failed } from './kit/page'
+import { failed, html } from './kit/page'
 import { apiGet, sessionToken, settled } from './shell/requests/rest'
 import type { ScreenName } from './shell/routing/routing'
 import { roleOfMember } from './shell/session/user'
@@ -69,26 +69,25 @@ function view({ name, isPlatform }: Company) {
   return html`<div class="admin ${chosen ? 'chosen' : ''} ${only ? 'alone' : ''}">
     <header>
       <a href=${APPLICATION}>‹ 返回</a>
-      ${only ? nothing : html`<a class="to-list" href="#">‹ 管理后台</a>`}
+      ${!only && html`<a class="to-list" href="#">‹ 管理后台</a>`}
       <b>${only ? document.title : chosen && !isWide ? title : '管理后台'}</b>
       <small class="one-line">${name}</small>
     </header>
     ${
-      only
-        ? nothing
-        : html`<nav class="rows">
-            ${parts.map(
-              ([each, icon, title, text]) =>
-                html`<a class="row ${each === screen ? 'on' : ''}" href="#${each}">
-                  <span class="lead">${icon}</span>
-                  <span class="main"
-                    ><b>${title}</b>
-                    <p>${text}</p></span
-                  >
-                  <span class="end">›</span>
-                </a>`,
-            )}
-          </nav>`
+      !only &&
+      html`<nav class="rows">
+        ${parts.map(
+          ([each, icon, title, text]) =>
+            html`<a class="row ${each === screen ? 'on' : ''}" href="#${each}">
+              <span class="lead">${icon}</span>
+              <span class="main"
+                ><b>${title}</b>
+                <p>${text}</p></span
+              >
+              <span class="end">›</span>
+            </a>`,
+        )}
+      </nav>`
     }
     ${
       screen &&

@@ -1,6 +1,5 @@
 /** Toll work on material that customers bring: what came in, what was made of it, what was lost. */
 import { yuan } from '../../api/money'
-import { nothing } from 'lit-html'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
@@ -128,7 +127,7 @@ async function addOrder() {
     live({ customer }) {
       const typed = foldedName(customer)
       const alike = customers.filter((name) => foldedName(name).includes(typed))
-      if (!typed || alike.some((name) => foldedName(name) === typed)) return nothing
+      if (!typed || alike.some((name) => foldedName(name) === typed)) return false
       const meant = alike.length ? `是不是「${alike[0]}」？` : '将按这个名称登记'
       return callout(`客户档案里没有「${customer}」，${meant}`, 'amber')
     },

@@ -1,4 +1,3 @@
-import { nothing } from 'lit-html'
 import { html, button, buttons, type View } from '../kit/page'
 import { field } from '../kit/form'
 import { choosePicture, type Scaling } from '../kit/pictures'
@@ -14,11 +13,7 @@ interface Options {
 }
 
 /** A form's field for the photo of a paper, such as a business licence: shown at full width, as a data address. */
-export function paperField(
-  label: string,
-  upload: string,
-  { scaling, value = '', none = nothing, required }: Options,
-) {
+export function paperField(label: string, upload: string, { scaling, value = '', none, required }: Options) {
   return field.custom(
     label,
     value,

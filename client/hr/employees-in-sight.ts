@@ -2,7 +2,6 @@
 import { apiPost } from '../shell/requests/rest'
 import { saved } from '../shell/requests/service'
 import { type Status, stateOf } from '../../api/approval/documents/record'
-import { nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { Cell } from '../../api/csv'
 import { FIELD_PUNCH_STATES, type FieldPunchState } from '../../api/hr/states'
@@ -106,4 +105,4 @@ export const saveTable = (name: string, lines: Cell[][]) =>
   saveCsv(name, lines, { quotes: 'needed', lineEnd: '\n' })
 
 export const scopeNotice = (text: (dept: string) => string) =>
-  myScope().all ? nothing : callout(`🔒 数据权限：${text(myRecord().dept ?? '')}`, 'amber')
+  !myScope().all && callout(`🔒 数据权限：${text(myRecord().dept ?? '')}`, 'amber')

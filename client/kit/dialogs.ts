@@ -279,13 +279,17 @@ export function sheet(title: View, view: (layer: Layer) => View, options: Option
 type Choice = readonly [text: View, act: () => unknown, kind?: 'danger']
 
 /** A menu of actions that rises from the bottom, "取消" last. */
-export function menu(title: View, choices: readonly Choice[]) {
+export function menu(title: View, choices: readonly (Choice | false)[]) {
   layer((self) => [
     !!title && html`<p class="menu-title">${title}</p>`,
-    choices.map(
-      ([text, act, kind]) =>
-        html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>${text}</button>`,
-    ),
+    choices
+      .filter((choice) => choice !== false)
+      .map(
+        ([text, act, kind]) =>
+          html`<button class="menu-item ${kind ?? ''}" @click=${() => (self.close(), act())}>
+            ${text}
+          </button>`,
+      ),
     html`<button class="menu-item cancel" @click=${self.close}>取消</button>`,
   ])
 }

@@ -2,7 +2,7 @@
 import { noChange } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
-import type { View } from './page'
+import { html, type View } from './page'
 
 /** The field in which a Chinese word is being composed; writing to it would break the word off. */
 let composing: EventTarget | null = null
@@ -31,14 +31,16 @@ export const part = directive(
   class extends AsyncDirective {
     private view: () => View = () => noChange
     private parts: Parts = new Set()
-    private draw = () => this.setValue(this.view())
+    private draw = () => this.setValue(this.drawn())
+    /** One template for each drawing, so that what is typed in it stays. */
+    private drawn = () => html`${this.view()}`
 
     render(view: () => View, parts: Parts) {
       if (parts !== this.parts) this.parts.delete(this.draw)
       this.view = view
       this.parts = parts
       parts.add(this.draw)
-      return view()
+      return this.drawn()
     }
     override disconnected() {
       this.parts.delete(this.draw)

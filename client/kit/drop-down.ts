@@ -1,4 +1,3 @@
-import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { html, type View } from './page'
 import { searchable } from './searchable'
@@ -22,7 +21,7 @@ export function dropDown<Key>({ id, choices, chosen, choose, none }: DropDown<Ke
         id=${id}
         @change=${({ target }: Event) => choose(shown[Number((target as HTMLSelectElement).value)]?.[0])}
       >
-        ${none === false ? nothing : html`<option value="-1" .selected=${live(chosen === undefined)}>${none}</option>`}
+        ${none !== false && html`<option value="-1" .selected=${live(chosen === undefined)}>${none}</option>`}
         ${shown.map(([key, text], at) => html`<option value=${at} .selected=${live(key === chosen)}>${text}</option>`)}
         ${rest && html`<option disabled>${rest}</option>`}
       </select>`,

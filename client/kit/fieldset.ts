@@ -1,5 +1,4 @@
 /** What forms and repeating rows do with a set of fields. */
-import { nothing } from 'lit-html'
 import { html, type View } from './page'
 
 /** `Value` is what a checked form hands over, `Draft` what may stand there before. */
@@ -67,7 +66,7 @@ export function drawFields(
 ) {
   return names.map((name) => {
     const each = fields[name]!
-    if (!isShown(each)) return nothing
+    if (!isShown(each)) return false
     const own = `${id}-${name}`
     const hold = (next: unknown) => {
       held[name] = next

@@ -8,7 +8,7 @@ import { recordKey, type RecordKey } from './record-key'
 /** Anything a template can hold: text, a template, a list of them, or nothing, such as `may('wms.edit') && button(…)`. */
 export type View = unknown
 
-/** As lit's, where `false` is a text. */
+/** As lit's, which would draw the word "false". */
 export const html: typeof template = (strings, ...values) => {
   const places = contents.get(strings) ?? findContents(strings)
   return template(strings, ...values.map((value, at) => (places[at] ? drawn(value) : value)))
@@ -87,15 +87,17 @@ export function fold(
 }
 
 /** Labels and their values, one pair a line; a missing value shows as "—", on a phone beside the next missing one. */
-export function facts(...pairs: (readonly [label: View, value: View])[]): TemplateResult {
+export function facts(...pairs: (readonly [label: View, value: View] | false)[]): TemplateResult {
   return html`<dl class="facts">
-    ${pairs.map(([label, value]) => {
-      const isBlank = value === undefined || value === null || value === '' || value === '—'
-      return html`<div class=${isBlank ? 'blank' : ''}>
-        <dt>${label}</dt>
-        <dd>${isBlank ? '—' : value}</dd>
-      </div>`
-    })}
+    ${pairs
+      .filter((pair) => pair !== false)
+      .map(([label, value]) => {
+        const isBlank = value === undefined || value === null || value === '' || value === '—'
+        return html`<div class=${isBlank ? 'blank' : ''}>
+          <dt>${label}</dt>
+          <dd>${isBlank ? '—' : value}</dd>
+        </div>`
+      })}
   </dl>`
 }
 

@@ -15,7 +15,7 @@ interface Row {
   title: View
   /** Chips beside the title. */
   mark?: View
-  /** Grey lines under the title. */
+  /** Grey lines under the title, of which those are drawn that say something. */
   text?: View | View[]
   /** What stands small at the right end. */
   end?: View
@@ -43,10 +43,10 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
         ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${unbroken(title)}</button>` : unbroken(title)}
         ${mark}
       </b>
-      ${!!text && (Array.isArray(text) ? text : [text]).map((line) => html`<p>${unbroken(line)}</p>`)}
+      ${!!text && (Array.isArray(text) ? text : [text]).map((line) => !!line && html`<p>${unbroken(line)}</p>`)}
       ${!!buttons && html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>`}
     </div>
-    ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
+    ${ticked !== undefined && html`<span class="tick">${ticked ? '✓' : ''}</span>`}
     ${(end || (open && ticked === undefined)) && html`<span class="end">${end}${open && ' ›'}</span>`}
   </div>`
 }
@@ -169,7 +169,7 @@ export function countedRows<Record>(
   more?: View,
   key?: RecordKey,
 ): View {
-  if (!records.length && !none) return nothing
+  if (!records.length && !none) return false
   return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more, key)
 }
 

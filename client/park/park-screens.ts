@@ -1,5 +1,4 @@
 /** What the park's screens have in common. */
-import { nothing } from 'lit-html'
 import type { Flag } from '../../api/schemas'
 import { html, link, callout, stack, type View } from '../kit/page'
 import { type Layer, sheet } from '../kit/dialogs'
@@ -40,7 +39,7 @@ export function demoMark({ demo }: { demo: number }) {
 
 /** Says that a screen holds invented records, and offers to remove them. */
 export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
-  if (!hasDemo) return nothing
+  if (!hasDemo) return false
   return callout(
     isDemoCompany()
       ? '🧪 演示设备由系统模拟，不连接真实硬件'

@@ -1,5 +1,4 @@
 /** The way out for whoever has mistyped a report of work. */
-import { nothing } from 'lit-html'
 import { editOf } from '../../api/edits'
 import { round, typedNumber } from '../../api/money'
 import { PLANNING } from '../../api/production/duties'
@@ -66,7 +65,7 @@ export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shif
 
 function correction(log: Logged) {
   const record = takenBackWith(log)
-  if (record === 'none') return nothing
+  if (record === 'none') return false
   if (record === 'segment')
     return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), ` ${log.no} ${log.step}`)
   return link('撤回', () => (record === 'goods' ? leadToGoods() : correctReport(log)))

@@ -1,5 +1,4 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
 import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
@@ -102,7 +101,7 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
 }
 
 function shortages({ low_stock }: BatchAlerts) {
-  if (!low_stock.length) return nothing
+  if (!low_stock.length) return false
   const lines = low_stock
     .slice(0, 6)
     .map(({ name, qty, safe_qty, unit }) => spread(name, `现 ${qty} / 安全 ${safe_qty} ${unit}`))
@@ -117,7 +116,7 @@ function materialRow(batches: Batch[]) {
     text: batches.map(
       (batch) =>
         html`<code>${batch.batch_no}</code> · ${dotted(priced(batch), placeOf(batch))}
-          ${batch.expired ? tag('已过期', 'red') : batch.expiring ? tag(`${batch.exp_days}天到期`, 'amber') : nothing}`,
+          ${batch.expired ? tag('已过期', 'red') : batch.expiring && tag(`${batch.exp_days}天到期`, 'amber')}`,
     ),
   })
 }
@@ -161,7 +160,7 @@ function issueForm(list: Batch[], known: { newest: number }) {
     sku: field.text('物料 SKU', { required, max: 100, suggest }),
     qty: field.number('出库数量', { required, above: 0 }),
   })
-  let result: View = nothing
+  let result: View
   const box = sheet(
     '出库（先进先出）',
     () => [issue.view('确认出库', issueBatches), html`<div role="status">${result}</div>`],

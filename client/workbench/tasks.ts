@@ -1,5 +1,4 @@
 /** What production has given to the user: operations of work orders, and step dispatches. */
-import { nothing } from 'lit-html'
 import type { Task } from '../../api/production/floor/step-dispatches'
 import { button, card, type View } from '../kit/page'
 import { fmt, tag, row, rows } from '../kit/records'
@@ -21,7 +20,7 @@ export async function loadTasks() {
 }
 
 export function toReport(): View {
-  if (!tasks) return nothing
+  if (!tasks) return false
   const count = tasks.filter(({ code }) => !code).length
   return card(
     '我的待办',

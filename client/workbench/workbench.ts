@@ -1,6 +1,5 @@
 /** The workbench of everyone who leads: what waits, the ways into every module, and what the records count up to. */
 import { RUNS_COMPANY } from '../../api/rights'
-import { nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { html, button, card, panel, type View, note, stack } from '../kit/page'
 import { today } from '../kit/dates'
@@ -45,7 +44,7 @@ function draw() {
     reminders(DASHBOARD.reminders),
     // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
     keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
-    isDemoCompany() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
+    isDemoCompany() ? demoFigures() : figures.length > 0 && card('经营概览', kpis(figures.map(figure))),
     isDemoCompany() && demoCharts(),
     card(
       '快捷入口',

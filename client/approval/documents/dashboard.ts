@@ -89,7 +89,7 @@ function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard) {
     return row({
       title: doc.type,
       mark: tag(`超时 ${round(doc.hours - doc.limit, 1)} 小时`, 'red'),
-      text: [line(doc), ...(urges.length ? [`📣 已催办 ${urges.length} 次：${urges.join(' / ')}`] : [])],
+      text: [line(doc), urges.length && `📣 已催办 ${urges.length} 次：${urges.join(' / ')}`],
       buttons: urge('📣 一键催办', doc),
     })
   }

@@ -24,7 +24,7 @@ const toggled = <Item>(list: readonly Item[], item: Item) =>
   list.includes(item) ? list.filter((each) => each !== item) : [...list, item]
 
 /** A caption above controls; `more` stands at its right. */
-export function captioned(caption: View, controls: View, more: View = nothing) {
+export function captioned(caption: View, controls: View, more?: View) {
   return html`<div class="field">
     <div class="label">${spread(caption, more)}</div>
     ${controls}

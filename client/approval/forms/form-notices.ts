@@ -1,5 +1,4 @@
 /** What both designers and the chart draw alike. */
-import { nothing } from 'lit-html'
 import { isPayout, stopsAt } from '../../../api/approval/flows'
 import type { Field, FlowNode } from '../../../api/approval/model'
 import { BUILT_IN, claimFormFault, HR_FIELDS, isClaim, templateOf } from '../../../api/approval/templates'
@@ -21,7 +20,7 @@ export const payoutSwitch = (node: FlowNode, set: (values: Pick<FlowNode, 'pays'
 
 /** A claim's chain follows rules of its own, which the drawing doesn't show. */
 export function claimNotice(name: string) {
-  if (!isClaim({ id: templateOf(TEMPLATES, name)?.id ?? '', name })) return nothing
+  if (!isClaim({ id: templateOf(TEMPLATES, name)?.id ?? '', name })) return false
   return callout(
     '报销单另按金额分级：没有设置条件的「车间主任审核」「厂长审核」只审 ¥500 以上，「总经理审批」只审 ¥1万 以上；无票报销总要总经理特批；没有打款节点时，最后自动增加「财务打款」；打款节点的条件都不满足时，由最后一个打款节点付款',
   )

@@ -1,6 +1,5 @@
 /** The tabs for marketing (pickup codes, coupons, members) and for reviews. */
 import { yuan } from '../../../api/money'
-import { nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
@@ -24,7 +23,7 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
       note: '客户到店报 6 位数字，输入后点核销，订单自动完成',
     }),
   })
-  let result: View = nothing
+  let result: View
 
   async function redeem(typed: { code: string }) {
     const reply = await settled(apiPost('/shop/admin/verify', typed))

@@ -1,5 +1,4 @@
 /** The orders tab: today's figures, and each order with its next steps. */
-import { nothing } from 'lit-html'
 import { ORDER_STATES, ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { OrderLine, ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
@@ -92,7 +91,7 @@ function orderRow(order: ShopOrder, current: Shop) {
           ),
         otype === '到店自取' ? '配送中' : undefined,
       ),
-      ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order), 'small'),
+      !ORDER_STATES[status].cancelled && button('退货', () => takeBack(order), 'small'),
     ],
   })
 }

@@ -1,5 +1,4 @@
 /** The steps in which a shop is opened. Each answers what draws it, and keeps what was entered over the others. */
-import { nothing } from 'lit-html'
 import { UNLIMITED } from '../../../api/commerce/rules'
 import { editOf } from '../../../api/edits'
 import { html, actions, button, callout, card, notes, type View, toast, stack } from '../../kit/page'
@@ -97,7 +96,7 @@ export function nameShop(opening: Opening, wizard: Wizard) {
 
 export function firstProducts(opening: Opening, wizard: Wizard) {
   let mode: (typeof MODES)[number][0] | undefined
-  let message: View = nothing
+  let message: View
   const product = form({
     name: field.text('商品名 *', { hint: '如：秘制卤鸡爪', max: 200 }),
     price: field.amount('价格 *', { hint: '0.00' }),

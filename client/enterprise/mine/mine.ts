@@ -1,5 +1,4 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
-import { nothing } from 'lit-html'
 import { html, actions, button, card, panel, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { face, faceHead } from '../../kit/face'
@@ -76,6 +75,6 @@ function menuRow({ icon, label, open, hint, look }: Entry) {
   const act = typeof open === 'function' ? open : () => show(open)
   return html`<button class="row ${look ?? ''}" @click=${tapped(act)}>
     <span class="lead">${icon}</span><span class="main"><b>${label}</b></span>
-    <span class="end">${hint}${look === 'plain' ? nothing : ' ›'}</span>
+    <span class="end">${hint}${look !== 'plain' && ' ›'}</span>
   </button>`
 }

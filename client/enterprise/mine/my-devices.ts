@@ -1,5 +1,4 @@
 /** The devices on which the account is signed in, and how to sign them out from here. */
-import { nothing } from 'lit-html'
 import type { SignInDevice } from '../../../api/shell/devices'
 import { shortTime } from '../../../api/times'
 import { button, notes, page } from '../../kit/page'
@@ -50,7 +49,7 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice) {
     title: dev_name || '未知设备',
     mark: isThis && tag('本机', 'green'),
     text: `${kind} · 最近 ${shortTime(last_at)}`,
-    end: isThis ? nothing : button('下线', () => signOutDevice(id), 'small danger'),
+    end: !isThis && button('下线', () => signOutDevice(id), 'small danger'),
   })
 }
 

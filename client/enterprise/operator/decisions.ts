@@ -1,5 +1,4 @@
 /** The operator's one list of what waits for a decision. The administration page shows it. */
-import { nothing } from 'lit-html'
 import type { Case, Credentials, Verdict } from '../../../api/enterprise/decisions'
 import { STAGES } from '../../../api/enterprise/provider-rules'
 import { button, decision, card, empty, minuteOf, toast } from '../../kit/page'
@@ -69,7 +68,7 @@ function caseRow(each: Case) {
     mark: [tag(label, 'blue'), stage && tag(STAGES[stage], 'amber')],
     text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${minuteOf(each.at)}`],
     buttons: [
-      kind === 'person' ? nothing : button('查看证照', () => showPapers(each), 'small'),
+      kind !== 'person' && button('查看证照', () => showPapers(each), 'small'),
       decision(['驳回', reject], [stage === 'contract' ? '开通' : '通过', pass], 'small'),
     ],
   })

@@ -1,5 +1,4 @@
 /** The service-provider centre: its entry, and its main screen with five tabs. */
-import { nothing } from 'lit-html'
 import { activityOf, addressText, DEPOSIT } from '../../../api/enterprise/provider-rules'
 import type {
   Assessment,
@@ -103,9 +102,8 @@ function draw(centre: Centre) {
     centre.kpi && assessment(centre.kpi),
     rows([
       row({ icon: '📇', title: '我的档案（证照/负责人/规模）', open: () => show('agProfilePage') }),
-      agent.level === 'staff'
-        ? nothing
-        : row({ icon: '👥', title: '我的员工（工作台 / 销售码）', open: () => show('agStaffPage') }),
+      agent.level !== 'staff' &&
+        row({ icon: '👥', title: '我的员工（工作台 / 销售码）', open: () => show('agStaffPage') }),
     ]),
     tabs(
       Object.entries(parts).map(([key, [label]]) => [key, label] as const),
@@ -190,10 +188,10 @@ function leadCard(lead: Lead, mayAssign: boolean) {
     open: openFile,
     buttons: [
       button('📝 拜访', () => noteVisit(id), 'small'),
-      isDeal ? nothing : button('✓ 成交', () => closeDeal(id), 'small main'),
+      !isDeal && button('✓ 成交', () => closeDeal(id), 'small main'),
       button('历史', openFile, 'small'),
-      isDeal || !mayAssign ? nothing : button('分配', () => assignLead(id), 'small'),
-      isDeal ? nothing : button('释放', () => releaseLead(id), 'small danger'),
+      !isDeal && mayAssign && button('分配', () => assignLead(id), 'small'),
+      !isDeal && button('释放', () => releaseLead(id), 'small danger'),
     ],
   })
 }
@@ -202,7 +200,7 @@ const contactOf = ({ contact, phone }: Lead) => `${contact} ${phone}`.trim()
 
 function protection({ stage, left_days }: Lead) {
   if (stage === 'deal') return tag('已成交·永久', 'green')
-  if (left_days === null) return nothing
+  if (left_days === null) return false
   return left_days < 0 ? tag('已到期', 'red') : tag(`保护剩${left_days}天`, 'amber')
 }
 

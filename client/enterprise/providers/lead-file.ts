@@ -1,5 +1,4 @@
 /** One lead: entering it, its file, and editing it. */
-import { nothing } from 'lit-html'
 import { activityOf, addressText } from '../../../api/enterprise/provider-rules'
 import type { Lead, Visit } from '../../../api/enterprise/providers'
 import { html, button, buttons, callout, card, panel, facts, minuteOf, stack } from '../../kit/page'
@@ -48,7 +47,7 @@ export function vLeadFile(id: number) {
       const { text, urgent } = activityOf(lead)
       return [
         card(lead.name, stack(buttons(...standing(lead)), details(lead))),
-        lead.stage === 'deal' ? nothing : callout(text, urgent ? 'red' : 'gray'),
+        lead.stage !== 'deal' && callout(text, urgent ? 'red' : 'gray'),
         lead.remark && callout(`备注：${lead.remark}`),
         buttons(actionsOn(lead, me.isBoss)),
         card(`跟进记录（${visits.length}）`, rows(visits, followUp, '暂无跟进记录')),
@@ -103,7 +102,7 @@ function followUp({ staff_name, way, content, next_plan, created_at }: Visit) {
   return row({
     title: staff_name || '跟进',
     mark: way && tag(way, 'blue'),
-    text: [content, next_plan && `下一步：${next_plan}`].filter(Boolean),
+    text: [content, next_plan && `下一步：${next_plan}`],
     end: minuteOf(created_at),
   })
 }

@@ -1,5 +1,4 @@
 /** The home of the production equipment, with its ledger. */
-import { nothing } from 'lit-html'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import {
   DEVICE_CATEGORIES,
@@ -183,7 +182,7 @@ function ledger() {
           const toRepair = wayToRepair(device, openRepairs)
           return links(
             isUnchecked(device) && step('点检', () => show('vDevCheck', id), true),
-            toRepair ?? nothing,
+            toRepair,
             step('报修', () => show('vDevFix', id), isStopped(device) && !toRepair),
             may('device.edit') && link('编辑', () => show('vEquipEdit', id)),
           )

@@ -69,7 +69,7 @@ function recordRow(record: QualityRecord, forget: () => unknown) {
     text: [
       `${oid && `工单 ${oid} · `}${withWeekday(date)}`,
       html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${!!fail && ` · 不合格 ${fail}`}`,
-      ...(note ? [note] : []),
+      note,
     ],
     buttons: [button('删除', forget, 'small danger')],
   })

@@ -1,5 +1,4 @@
 /** The editor of the products' bills of materials: lines are pasted in, and deleted one by one. */
-import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Reply } from '../../../api/contract'
 import { billLinesOf, byProduct, twoCodesIn } from '../../../api/finance/costing/bill-rules'
@@ -110,7 +109,7 @@ export function openBill(products: () => Products) {
 /** Planning would buy what the company makes itself, as the bill of that has another code. */
 function calledAlikeIn(products: Products) {
   const twins = twoCodesIn(products)
-  if (!twins.length) return nothing
+  if (!twins.length) return false
   const named = twins.map(({ name, codes }) => `「${name}」（${codes.join('、')}）`).join('、')
   return callout(
     `${named} 有不止一个编码：用料和它自己的 BOM 对不上，会被当成外购件。请统一用一个编码。`,
@@ -123,7 +122,7 @@ function unknownIn(products: Products) {
   const codes = new Set(
     products.flatMap(([, lines]) => lines.flatMap(({ isUnknown, sku }) => (isUnknown ? sku : []))),
   )
-  if (!codes.size) return nothing
+  if (!codes.size) return false
   const named = [...codes].slice(0, 10).join('、')
   return callout(
     `原料档案里没有 ${codes.size} 种物料：${named}${codes.size > 10 ? ' 等' : ''}。它们的成本按 0 元算，也领不到料。请先在原料档案新增，再删除这些行，用档案里的编码或名称重新导入。`,

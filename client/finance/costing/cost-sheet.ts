@@ -1,5 +1,4 @@
 /** The month's cost sheets, and the trial costing of a product from its bill of materials. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
@@ -95,7 +94,7 @@ function openTrial(products: Products, period: string) {
     qty: field.number('生产数量', { value: 100, above: 0, required: true }),
     oh_total: field.amount('制造费用总额', { value: 0, min: 0 }),
   })
-  let result: View = nothing
+  let result: View
 
   const saveTrial = ({ items, ops, ...figures }: Trial) =>
     saved(apiPost('/cost/save', { period, ...figures, detail: { items, ops } }), {
@@ -135,9 +134,7 @@ const trialBoxes = (trial: Trial) => [
     trial.ops.map(({ name, std_hours, wage, amount }) =>
       line(`${name} ${std_hours}h × ${yuan(wage)}`, yuan(amount)),
     ),
-    trial.ops.length
-      ? nothing
-      : note(leading('还没有产线和工序，请在「成本核算配置」中打开初始化向导', 'vCostCfg')),
+    !trial.ops.length && note(leading('还没有产线和工序，请在「成本核算配置」中打开初始化向导', 'vCostCfg')),
     line('人工合计', yuan(trial.labor_cost), 'sum'),
   ]),
   panel(line('制造费用', yuan(trial.oh_cost))),

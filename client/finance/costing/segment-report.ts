@@ -1,5 +1,4 @@
 /** The report at a segment's end. Where a web runs, hours, metres and pieces follow whichever of them is typed. */
-import { nothing } from 'lit-html'
 import { hoursFor, metersIn, piecesOf, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { Flow, NewSegmentReport, Segment } from '../../../api/finance/costing/segments'
 import { yuan, round } from '../../../api/money'
@@ -95,19 +94,18 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
         ['段功率', `${kW.toFixed(1)} kW`],
         ['配置人数', `${men} 人`],
         isWeb ? ['走料速度', `${spd} m/min（瓶颈）`] : ['瓶颈节拍', `${spd} ${wo.unit}/h`],
-        ...(isWeb ? [['每件用纸', `${mpp} m/${wo.unit}`] as const] : []),
+        isWeb && ['每件用纸', `${mpp} m/${wo.unit}`],
       ),
       isWeb
         ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
         : [report.fields('good_qty'), report.fields('run_hours')],
       report.fields('bad_qty', 'man_count'),
-      kwhPrice === undefined
-        ? nothing
-        : notes(
-            `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
-            '人工 = 人数 × 时薪 × 开机时长',
-            '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
-          ),
+      kwhPrice !== undefined &&
+        notes(
+          `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
+          '人工 = 人数 × 时薪 × 开机时长',
+          '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
+        ),
     ]
   }
 }

@@ -8,8 +8,8 @@ import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { newKey } from '../../shell/requests/request-keys'
 import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
-import { backTo, drawPage, here, show, redraw } from '../../shell/routing/routing'
-import { saved, service } from '../../shell/requests/service'
+import { backTo, drawPage, show, redraw } from '../../shell/routing/routing'
+import { saved, service, loaded } from '../../shell/requests/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './lines-and-choices'
 
 const costsReach = reach()
@@ -105,9 +105,8 @@ function costRow(cost: WorkCost) {
 }
 
 async function openDetail(wo_no: string) {
-  const reply = await here(apiGet(`/cost/wo/detail?${new URLSearchParams({ wo_no })}`))
-  if (!reply.ok) return toast(reply.msg || '无数据', false)
-  const { cost } = reply.data
+  const { cost } = (await loaded(apiGet(`/cost/wo/detail?${new URLSearchParams({ wo_no })}`))) ?? {}
+  if (!cost) return
   const { consumeOnlyOps } = cost.detail
   const { unit = '件' } = cost
   sheet(

@@ -1,6 +1,5 @@
 /** One department's budget for one item: its months, its claims and its changes. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
-import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
@@ -49,11 +48,10 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
         card('执行分析', analysis(book, budget, claims)),
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
         actionBar(
-          pastYear
-            ? nothing
-            : may(BUDGET_KEEPING)
+          !pastYear &&
+            (may(BUDGET_KEEPING)
               ? button('调整预算', () => changeBudget(budget), 'main')
-              : may(BUDGETING) && button('申请调整预算', to('vBudgetReq'), 'main'),
+              : may(BUDGETING) && button('申请调整预算', to('vBudgetReq'), 'main')),
           button('返回列表', () => show('vCost')),
         ),
       ]
@@ -66,7 +64,7 @@ function leave() {
   toast('预算项不存在', false)
   passOver()
   queueMicrotask(() => show('vCost'))
-  return nothing
+  return false
 }
 
 function execution(budget: Budget) {

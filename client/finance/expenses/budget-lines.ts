@@ -1,7 +1,6 @@
 /** What the screens of expense control share. */
 import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { yuan } from '../../../api/money'
-import { nothing } from 'lit-html'
 import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
@@ -39,7 +38,7 @@ export function usageRow(
   title: string,
   usage: Usage,
   figures: View[],
-  { mark = nothing as View, buttons = nothing as View, open = undefined as (() => unknown) | undefined },
+  { mark, buttons, open }: { mark?: View; buttons?: View; open?: () => unknown },
 ) {
   const colour = usageColour(usage)
   const rate = usage.budget > 0 || !usage.used ? `${rateOf(usage)}%` : '无预算'
@@ -83,7 +82,7 @@ export const formBox = <F extends Fields>(
   entry: Form<F>,
   text: string,
   submit: (values: Values<F>) => unknown,
-  { above = nothing as View, live = undefined as (() => View) | undefined } = {},
+  { above, live }: { above?: View; live?: () => View } = {},
 ) =>
   sheet(title, (box) => [above, entry.view(text, submit, { live, beside: button('取消', box.close) })], {
     as: 'box',

@@ -1,7 +1,6 @@
 /** The expense-control hub: the figures of budgets and claims, and the way to every other finance screen. */
 import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
-import { nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
 import {
@@ -133,7 +132,7 @@ function figures({ book, claims, openTab }: Hub) {
 
 function alertPanel({ book }: Hub) {
   const alerts = budgetAlerts(book)
-  if (!alerts.length) return nothing
+  if (!alerts.length) return false
   const over = alerts.filter(({ rate }) => rate > 100).length
   const title = html`<b>⚠ 预算预警 ${alerts.length} 项${over ? `（超支 ${over}）` : ''}</b>`
   const lines = alerts.slice(0, 4).map((each) => {
@@ -178,9 +177,8 @@ function execution({ book, reloadOn }: Hub) {
     ? [() => newBudget(book, () => reloadOn('预算执行')), '新增预算项']
     : [to('vBudgetReq'), '申请预算']
   // The alert panel holds the way to the settings only while it has something to warn of.
-  const settings = budgetAlerts(book).length
-    ? nothing
-    : may(BUDGETING) && link('预警设置', () => alertSet(book.alert))
+  const settings =
+    !budgetAlerts(book).length && may(BUDGETING) && link('预警设置', () => alertSet(book.alert))
   return card(
     '部门预算执行',
     [

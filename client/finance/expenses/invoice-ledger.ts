@@ -1,5 +1,4 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
-import { nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
@@ -45,7 +44,7 @@ export function vInvoiceLedger() {
     load: () => apiGet(`/expense/invoices?${query()}`),
     content: (ledger) => [
       figures(ledger),
-      may('prices') ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
+      !may('prices') && callout('采购发票需要「金额权限」，未列入本台账'),
       search(searched, '搜索发票号 / 销售方 / 单号', find),
       chips(
         TABS.map((tab) => [tab, tab] as const),
@@ -102,11 +101,7 @@ function ledgerRow({ kind, no, reason, st = '待审批', amt, date, seller, sour
   return row({
     title: reason ? '无票报销' : no,
     edge: EDGES[kind],
-    text: [
-      `${kind} ｜ ${seller} ｜ ${date}`,
-      `关联单据 ${source}`,
-      ...(reason ? [`⚠ ${reason} ｜ 需总经理特批`] : []),
-    ],
+    text: [`${kind} ｜ ${seller} ｜ ${date}`, `关联单据 ${source}`, reason && `⚠ ${reason} ｜ 需总经理特批`],
     end: html`${toned(yuan(amt), colour)}<br />${tag(verdict, colour)}`,
     buttons: imgs.length > 0 && photoRow(imgs),
     open: reason ? () => show('vDocTrace', source) : undefined,

@@ -54,13 +54,13 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth, openYear: (year
     book.isDemo ? `年度化 ${yuan(budget * 12)}` : `月均 ${yuan(round(budget / 12, 0))}`,
   ]
   return [
-    book.isDemo || book.firstYear === thisYear()
-      ? nothing
-      : periodSwitch(
-          ['上一年', book.year > book.firstYear && (() => openYear(book.year - 1))],
-          [`${book.year} 年`, '年度费用预算'],
-          ['下一年', book.year < thisYear() && (() => openYear(book.year + 1))],
-        ),
+    !book.isDemo &&
+      book.firstYear !== thisYear() &&
+      periodSwitch(
+        ['上一年', book.year > book.firstYear && (() => openYear(book.year - 1))],
+        [`${book.year} 年`, '年度费用预算'],
+        ['下一年', book.year < thisYear() && (() => openYear(book.year + 1))],
+      ),
     card(`${book.year} 年度预算总览`, [
       facts(
         ['年度预算', yuan(year.budget)],

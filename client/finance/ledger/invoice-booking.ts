@@ -82,7 +82,7 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     const { uses, paid } = chosen
     const all = shown.list.filter((invoice) => foldedName(invoice.seller) === seller.seller)
     const own = all.filter(({ id, isSure }) => isShown(isSure, uses[id]))
-    if (!own.length && !seller.payments.length) return nothing
+    if (!own.length && !seller.payments.length) return false
     return section(
       all[0]!.seller || '没有写明销售方',
       own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id))),
@@ -154,7 +154,7 @@ const OTHER: Choice = { key: 'other', text: '银行付款，另填金额…' }
 
 /** How a seller's invoices are paid together. */
 function paymentOf({ seller, payments, paid }: SellerToPay, own: readonly InvoiceToBook[], choose: Choose) {
-  if (!payments.length) return nothing
+  if (!payments.length) return false
   async function pay(key: string) {
     if (key !== OTHER.key) return choose(key)
     const typed = numberIn((await askText('现在付多少？')) ?? '', '元')

@@ -1,6 +1,5 @@
 /** A period's vouchers, and the editor of one. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
@@ -26,9 +25,8 @@ export function voucherList(list: Voucher[], period: string) {
   return [
     card(
       `共 ${list.length} 张凭证`,
-      list.length
-        ? nothing
-        : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
+      !list.length &&
+        empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
     ),
     may(BOOKKEEPING) && adding('+ 新建凭证', () => edit()),
     list.length > 0 &&

@@ -1,6 +1,5 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import type { Status } from '../../../api/approval/documents/record'
-import { nothing } from 'lit-html'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Balance, Leave } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/money'
@@ -84,7 +83,7 @@ export async function vLeave() {
       { title: '请假申请', sub: `${today()} · ${state.user}` },
       years().map((year) => {
         const quota = quotas.get(year)
-        if (!quota) return nothing
+        if (!quota) return false
         return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
       }),
       entry.panel('提交申请', (values) =>

@@ -63,11 +63,7 @@ function recordRow(record: Assessment) {
   return row({
     title: `${name} · ${dept}`,
     mark: st && tag(st),
-    text: [
-      matter(record),
-      `${date} ｜ 考核人 ${by} ｜ ${result} ｜ 单号 ${id}`,
-      ...(note ? [`说明：${note}`] : []),
-    ],
+    text: [matter(record), `${date} ｜ 考核人 ${by} ｜ ${result} ｜ 单号 ${id}`, note && `说明：${note}`],
     end: scoreMark(record),
     edge: edgeOf(record),
     open: () => show('vAssessDetail', id),

@@ -1,5 +1,4 @@
 /** Punching away from the plant, and the head's confirmation. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
@@ -208,8 +207,6 @@ export async function vFieldConfirm(no: string) {
       callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red'),
     !FIELD_PUNCH_STATES[st].waiting
       ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
-      : punch.mayConfirm
-        ? section('确认操作', opinion.fields(), actions(answers))
-        : nothing,
+      : punch.mayConfirm && section('确认操作', opinion.fields(), actions(answers)),
   )
 }

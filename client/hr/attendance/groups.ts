@@ -1,5 +1,4 @@
 /** Attendance groups: who punches when and where. */
-import { nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
 import { OFFICE_HOURS } from '../../../api/hr/office-hours'
 import { isCoord } from '../../../api/hr/attendance-rules'
@@ -52,7 +51,7 @@ function groupCard(group: AttGroup, at: number) {
     name,
     stack(
       html`<p class="lines">${lines.join('\n')}</p>`,
-      at ? nothing : note('不在任何考勤组的员工按本组打卡'),
+      !at && note('不在任何考勤组的员工按本组打卡'),
       may('hr.edit') && buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small')),
     ),
     [

@@ -1,5 +1,4 @@
 /** The approval centre's block of field punches that wait for the user. */
-import { nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
 import { tag, row, rows } from '../../kit/records'
@@ -7,7 +6,7 @@ import { html, fold } from '../../kit/page'
 import { show } from '../../shell/routing/routing'
 
 export function waitingPunches(punches: readonly FieldPunch[]) {
-  if (!punches.length) return nothing
+  if (!punches.length) return false
   // Many of them would hide the documents below.
   return fold(`🛵 外勤打卡待确认（${punches.length}）`, rows(punches, punchRow), punches.length <= 3)
 }

@@ -1,5 +1,4 @@
 /** The user's own payslip, and the printed form of any. */
-import { nothing } from 'lit-html'
 import { money, payFigures } from '../../../api/hr/pay-rules'
 import { round, sum, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
@@ -58,7 +57,7 @@ export async function vMyPayslip(wanted = '') {
     slip ? paidSlip(slip) : none,
     !!(pieces?.made.length || pieces?.others.length) && madeBy(pieces, slip),
     recent.length > 0 && card('近 3 个月', trend(recent)),
-    state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
+    state.role !== 'staff' && !seesPay() && callout(WHO_SEES_PAY, 'gray'),
   )
 }
 

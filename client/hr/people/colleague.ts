@@ -1,5 +1,4 @@
 /** What everybody may read of a colleague, and what they find of their own there. */
-import { nothing } from 'lit-html'
 import { maskTel } from '../../../api/phones'
 import { html, actions, card, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
@@ -18,7 +17,7 @@ export function colleaguePage(employee: Employee) {
   const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
   return page(
     { back: BACK_TO_CONTACTS, title: name, tools: messageButton(employee) },
-    rows([personHead(employee, nothing)]),
+    rows([personHead(employee, false)]),
     card(
       '基础信息',
       facts(
@@ -29,7 +28,7 @@ export function colleaguePage(employee: Employee) {
         ['岗位', pos],
         ['入职日期', join],
         ['手机号', number && dial(number, maskTel(number))],
-        ...(isOwn ? [['紧急联系人', employee.emg] as const] : []),
+        isOwn && ['紧急联系人', employee.emg],
       ),
     ),
     isOwn

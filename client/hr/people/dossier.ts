@@ -53,7 +53,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['部门', dept],
             ['岗位', pos],
             ['入职日期', join],
-            ...(left ? [['离职日期', left] as const] : []),
+            !!left && ['离职日期', left],
             ['手机号', ph],
           ),
         ),

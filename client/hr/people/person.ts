@@ -1,5 +1,4 @@
 /** What an employee's dossier and their card for colleagues share: the head of the page, and the ways to reach them. */
-import { nothing } from 'lit-html'
 import { html, button, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
@@ -19,7 +18,7 @@ export function personHead(employee: Employee, mark: View, below?: View) {
       `${no} ｜ 入职 ${join || '—'}`,
       tags(tag(dept, 'blue'), pos && tag(pos), below && headMark(employee)),
       below,
-    ].filter(Boolean),
+    ],
   })
 }
 
@@ -27,9 +26,7 @@ export const headMark = ({ isHead }: Employee) => isHead && tag('部门主管', 
 export const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
 /** Nobody writes to themselves. */
 export const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
-  employee.no === myScope().no
-    ? nothing
-    : may('chat.edit') && button('💬 发消息', () => chatWith(employee), look)
+  employee.no !== myScope().no && may('chat.edit') && button('💬 发消息', () => chatWith(employee), look)
 
 async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCompany()) return say(`${name} 还没有开通账号，暂时不能发消息`)

@@ -1,5 +1,4 @@
 /** Fields that hold other pieces: photos, a signature, rows of fields, a screen's own control. */
-import { nothing } from 'lit-html'
 import {
   type Draft,
   drawFields,
@@ -94,7 +93,7 @@ export function rows<F extends Fields>(
 export function custom<Value>(
   label: string,
   value: Value,
-  draw: (value: Value, change: (next: Value) => void) => View = () => nothing,
+  draw: (value: Value, change: (next: Value) => void) => View = () => false,
   options: Omit<Options<Value>, 'value'> = {},
 ): Field<Value> {
   return make<Value, Value>(label, options, '请选择', { kind: 'group', start: value, control: draw })

@@ -1,5 +1,4 @@
 /** A voice or video call with one colleague. Its panel lies over whatever screen is open. */
-import { nothing } from 'lit-html'
 import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls'
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { capture, stopTracks, video } from '../../kit/media'
@@ -208,7 +207,7 @@ function panelOf(call: Call) {
     ${showsVideo ? [video(link?.remote, 'far'), video(stream, 'near')] : html`<i class="initial" aria-hidden="true">${sign}</i>`}
     <h2>${peerName}</h2>
     <p role="status">${line}</p>
-    ${sec === undefined ? nothing : html`<time class="num">${clockText(sec)}</time>`}
+    ${sec !== undefined && html`<time class="num">${clockText(sec)}</time>`}
     <footer class="rounds">${controlsOf(call)}</footer>
   </div>`
 }

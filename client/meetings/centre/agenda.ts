@@ -1,5 +1,4 @@
 /** The agenda in the meeting's editor: its items, their timeline, and each item's participants and seat plan. */
-import { nothing } from 'lit-html'
 import type { Seat } from '../../../api/meetings/rooms'
 import { MOST_AGENDA_ITEMS } from '../../../api/meetings/limits'
 import {
@@ -87,7 +86,7 @@ const COLOURS = ['#3b82f6', '#0ea5e9', '#22c55e', '#f59e0b', '#8b5cf6', '#ec4899
 
 function timeline({ items, start, end }: Agenda) {
   const span = (instantOf(end) - instantOf(start)) / 60_000
-  if (!(span > 0)) return nothing
+  if (!(span > 0)) return false
   const { segments, warnings } = agendaTimeline(items, start.slice(11), span)
   if (!segments.length) return note('填写议程起止时间后，这里显示时间轴')
   const segment = ({ at, left, width }: (typeof segments)[number]) => {

@@ -2,7 +2,6 @@
  * The replies and the check-in in a meeting's sheet. Each block loads by itself and answers the function that draws
  * it. A load that fails leaves the block as it was.
  */
-import { nothing } from 'lit-html'
 import type { Checkins, Door, Replies } from '../../../api/meetings/attendance'
 import type { Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
@@ -168,7 +167,7 @@ export function checkinBlock(session_id: number, redraw: () => void) {
 
   void load()
   return () => {
-    if (!checkins?.is_host && !checkins?.checkin_on) return nothing
+    if (!checkins?.is_host && !checkins?.checkin_on) return false
     const { is_host, stats, list } = checkins
     return section(`签到（实到 ${stats.done} / ${stats.total}）`, [
       is_host && hostsControls(checkins),

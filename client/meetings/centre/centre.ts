@@ -1,5 +1,4 @@
 /** The meeting centre's screen: its lists, the banner of what needs the user now, and the four tabs. */
-import { nothing } from 'lit-html'
 import type { Booking, RoomInUse } from '../../../api/meetings/bookings'
 import { dayText } from '../../../api/times'
 import { button, link, note, page, type View, dotted, card } from '../../kit/page'
@@ -30,7 +29,7 @@ export function vMeet(wanted?: number | 'bookings') {
   const date = dayText()
   let tab: (centre: Centre) => View = wanted === 'bookings' ? ownBookings : sessionsTab
   const asked = wanted === 'bookings' ? Infinity : 3
-  let banner: View = nothing
+  let banner: View
   return service({
     frame: (content, { draw }) =>
       page(
@@ -89,7 +88,7 @@ function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, d
 
 function pendingCard(centre: Centre, most: number) {
   const { pending } = centre
-  if (!pending.length) return nothing
+  if (!pending.length) return false
   const waiting = (booking: Booking) => {
     const { id, title, room_name, date, start, end, user_name, attendees } = booking
     return row({

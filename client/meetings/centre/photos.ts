@@ -1,5 +1,4 @@
 /** A room's photos: thumbnails, the big view, and adding some. */
-import { nothing } from 'lit-html'
 import type { Room } from '../../../api/meetings/rooms'
 import { MOST_PHOTOS } from '../../../api/meetings/limits'
 import { layer } from '../../kit/dialogs'
@@ -16,7 +15,7 @@ export function photosOfRoom(
   photos: Photos,
   { most = MOST_PHOTOS, remove }: { most?: number; remove?: (at: number) => void },
 ) {
-  if (!photos.length) return nothing
+  if (!photos.length) return false
   const shown = photos.slice(0, most).map(({ url }) => url)
   return html`<div class="photos">
     ${thumbnails(shown, remove, (at) => enlarge(photos, at))}

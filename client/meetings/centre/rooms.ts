@@ -1,5 +1,4 @@
 /** The tab "会议室管理", and the editor of a room with its seats, photos, devices and administrators. */
-import { nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { firstLetters } from '../../../api/texts'
@@ -34,11 +33,11 @@ export function roomsToManage(centre: Centre) {
   return [
     may('office.edit') && [
       adding('＋ 新增会议室', () => editRoom()),
-      centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms()),
+      !centre.rooms.length && button('演示数据', () => addSampleRooms()),
     ],
     centre.rooms.length
       ? html`<div class="two">${centre.rooms.map((room) => roomCard(room))}</div>`
-      : panel(empty('还没有会议室', nothing, '🏛')),
+      : panel(empty('还没有会议室', '', '🏛')),
   ]
 }
 

@@ -1,5 +1,4 @@
 /** The tab "会议", and the sheet that shows one meeting. */
-import { nothing } from 'lit-html'
 import { HISTORY } from '../../../api/meetings/limits'
 import { sessionState, type SessionState } from '../../../api/meetings/rules'
 import { SESSION } from '../../../api/meetings/states'
@@ -24,8 +23,8 @@ import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here, redraw } from '../../shell/routing/routing'
-import { saved } from '../../shell/requests/service'
+import { redraw } from '../../shell/routing/routing'
+import { saved, loaded } from '../../shell/requests/service'
 import { checkinBlock, replyBlock } from './attendance'
 import { editSession } from './editor'
 import { type Centre, sizeText, names } from './meeting-sheets'
@@ -57,9 +56,9 @@ export function sessionsTab(centre: Centre) {
     adding('＋ 发起会议', () => editSession(centre)),
     group('进行中 / 待结束', running),
     group('即将开始', coming),
-    running.length || coming.length
-      ? nothing
-      : panel(empty('还没有进行中的会议', note('点上面「＋ 发起会议」开始'), '📅')),
+    !running.length &&
+      !coming.length &&
+      panel(empty('还没有进行中的会议', note('点上面「＋ 发起会议」开始'), '📅')),
     group(`历史会议（${past.length + centre.older}）`, past.slice(0, HISTORY)),
   ]
 }
@@ -83,9 +82,8 @@ function sessionRow(centre: Centre, session: Session) {
 }
 
 export async function openSession(centre: Centre, id: number): Promise<void> {
-  const reply = await here(apiGet(`/meet/session?id=${id}`))
-  if (!reply.ok) return toast((!reply.offline && reply.msg) || '加载失败', false)
-  const session = reply.data
+  const session = await loaded(apiGet(`/meet/session?id=${id}`))
+  if (!session) return
   const { title, mtype, mform, start_at, end_at, host_name, online_url, attendees, agenda, materials } =
     session
   const reopen = () => Promise.all([openSession(centre, id), redraw()])
@@ -127,7 +125,7 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
 }
 
 function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
-  if (!items.length) return nothing
+  if (!items.length) return false
   const itemView = ({ seq, title, start, end, attendees, seats }: AgendaItem) => {
     const holder = (id: string) => attendees.find((each) => each.id === Number(id))?.name ?? `#${id}`
     const seated = Object.entries(seats).sort(([a], [b]) => Number(a) - Number(b))
@@ -182,8 +180,8 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
     actions(
       button('编辑', () => editSession(centre, id, reopen)),
       status === SESSION.open && statusButton('结束会议', SESSION.ended, '已结束'),
-      status === SESSION.cancelled ? nothing : statusButton('取消会议', SESSION.cancelled, '已取消'),
-      status === SESSION.open ? nothing : statusButton('恢复', SESSION.open, '已恢复'),
+      status !== SESSION.cancelled && statusButton('取消会议', SESSION.cancelled, '已取消'),
+      status !== SESSION.open && statusButton('恢复', SESSION.open, '已恢复'),
     ),
     button('删除会议', remove, 'danger'),
   ]

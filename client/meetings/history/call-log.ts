@@ -1,5 +1,4 @@
 /** "通话记录": the user's calls with colleagues, and the meetings that ended on this device. */
-import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { button, empty, links, note, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
@@ -90,7 +89,7 @@ function callRow(call: CallRecord) {
   return row({
     icon: tintedIcon(icon, colour),
     title: name,
-    mark: [group && tag('多人'), miss && tag('未接通', 'red'), id || showsDemo() ? nothing : onlyHere()],
+    mark: [group && tag('多人'), miss && tag('未接通', 'red'), !id && !showsDemo() && onlyHere()],
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${clockText(dur)}`}`,
     end: links(
       roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),

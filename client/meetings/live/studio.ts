@@ -1,5 +1,4 @@
 /** "发起直播": the studio, and the report at the end of a stream. */
-import { nothing } from 'lit-html'
 import { html, actions, button, callout, facts } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
@@ -47,7 +46,7 @@ function studio(live: Live) {
       </div>`
   return html`<main class="on-device night always-dark studio" aria-label="直播间">
     <div class="studio-stage">
-      ${share ? nothing : picture}
+      ${!share && picture}
       <header ?hidden=${!!share}>
         <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
         ${showsDemo() && html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>`}
@@ -58,7 +57,7 @@ function studio(live: Live) {
       </header>
       ${share && shareLayer(live, share)} ${danmuBox(live.lines)} ${micLink(live)}
     </div>
-    ${showsDemo() ? nothing : html`<p class="alone">${ALONE}</p>`}
+    ${!showsDemo() && html`<p class="alone">${ALONE}</p>`}
     <footer>
       <input
         class="search"

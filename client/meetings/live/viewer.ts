@@ -1,5 +1,4 @@
 /** The demonstration's viewer: a second view that stands for a phone in the audience, and the mic link it asks for. */
-import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { layer } from '../../kit/dialogs'
 import { html, toast } from '../../kit/page'
@@ -79,7 +78,7 @@ export function micLink(live: Live) {
       <span>🎤 连麦中：<b>${mic}</b></span
       >${pillButton('挂断连麦', () => endMic(live, mic))}
     </div>`
-  if (!micRequest) return nothing
+  if (!micRequest) return false
   return html`<div class="mic-request">
     <span>🎤 ${micRequest} 申请连麦</span>
     ${pillButton('拒绝', () => rejectMic(live))}

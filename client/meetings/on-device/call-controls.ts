@@ -57,7 +57,7 @@ export function reportHead(icon: string, heading: string, title: string) {
 }
 
 /** A field with "发送". Blanks alone aren't sent, and stay. */
-export function sayField(send: (text: string) => void, beside: View = nothing) {
+export function sayField(send: (text: string) => void, beside?: View) {
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     const field = (event.target as HTMLFormElement).querySelector('input')!

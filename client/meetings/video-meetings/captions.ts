@@ -1,5 +1,4 @@
 /** Live captions. Each line joins the meeting's chat, and so its minutes. */
-import { nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
 import { Timers } from '../../kit/timers'
 import { html, toast } from '../../kit/page'
@@ -61,7 +60,7 @@ export class Captions {
   }
 
   bar() {
-    if (!this.on) return nothing
+    if (!this.on) return false
     const { interim, lines } = this
     const state = lines.length ? `语音识别中 · 已记录 ${lines.length} 条` : '语音识别已开启，正在实时转文字…'
     const shown = interim ? [{ n: '我', m: interim }] : lines.slice(-2)

@@ -1,5 +1,4 @@
 /** "视频会议": the meetings by when they take place. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { numberWithUnit } from '../../../api/money'
 import { html, adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
@@ -45,12 +44,11 @@ function draw() {
       kpi('进行中', live, '场'),
       kpi('全部会议', MEETINGS.length, '场', '累计'),
     ),
-    showsDemo()
-      ? nothing
-      : callout([
-          '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
-          link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
-        ]),
+    !showsDemo() &&
+      callout([
+        '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
+        link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
+      ]),
     adding('＋ 预约会议', () => show('vMeetNew')),
     MEETINGS.length ? GROUPS.map(group) : panel(empty('暂无会议', note('点上方按钮预约第一场会议'), '📅')),
   )

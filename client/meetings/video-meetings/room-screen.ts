@@ -1,5 +1,4 @@
 /** The meeting room, with the host's menu and the meeting's chat. */
-import { nothing } from 'lit-html'
 import { html, button, empty, links, note, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
@@ -40,7 +39,7 @@ export function vMeetRoom(code: string) {
     stage: room.share && shareStage(room, room.share),
     below: [
       room.captions.bar(),
-      showsDemo() ? nothing : html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
+      !showsDemo() && html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
     ],
     more: roundButton('🖥', '共享屏幕', () => chooseShared(room), { id: 'share' }),
     invite: () => (showsDemo() ? addMember(room) : invite(room)),

@@ -1,5 +1,4 @@
 /** The list of announcements, and one of them with its schedule and its confirmation. */
-import { nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
 import { type AnnouncementState, isDraft } from '../../../api/messaging/states'
 import { backendAddress } from '../../kit/backend'
@@ -33,7 +32,7 @@ import { countAnnouncements, countTodos } from '../notices/badges'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
 const MARKS: Record<AnnouncementState, View> = {
-  published: nothing,
+  published: '',
   scheduled: tag('⏰ 待发布', 'amber'),
   draft: tag('草稿'),
 }
@@ -77,9 +76,9 @@ function announcementRow(announcement: ListedAnnouncement) {
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
     buttons:
-      may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement)
-        ? pinButton(top, () => togglePin(announcement))
-        : undefined,
+      may({ role: 'manager', module: 'notice', edit: true }) &&
+      !isDraft(announcement) &&
+      pinButton(top, () => togglePin(announcement)),
     open: () => show('vAnnDetail', id),
   })
 }
@@ -115,7 +114,7 @@ export async function vAnnDetail(id: number) {
 function publication(announcement: Announcement, maySchedule: boolean) {
   const { id, st, when } = announcement
   const shown: Record<AnnouncementState, () => View> = {
-    published: () => nothing,
+    published: () => false,
     draft: () =>
       callout(
         html`📝 草稿（未发布）${may('notice.edit') && html`— ${link('立即发布', () => publishNow(id))}`}`,

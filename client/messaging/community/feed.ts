@@ -1,5 +1,4 @@
 /** The community's feed, with its likes and comments. */
-import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { splitAtMentions } from '../../../api/messaging/mentions'
 import type { Post } from '../../../api/messaging/community'
@@ -126,7 +125,7 @@ function commentBox(feed: Feed, { id, comments }: Post) {
   }
   return [
     comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`),
-    comments.length ? nothing : note('还没有评论'),
+    !comments.length && note('还没有评论'),
     may('chat.edit') &&
       html`<form class="search-line" @submit=${submit}>
         <input
@@ -159,7 +158,7 @@ function withMentions(text: string) {
 }
 
 function mediaOf({ media }: Post) {
-  if (!media) return nothing
+  if (!media) return false
   const { type, name, url } = media
   if (!url) return note(`${type === 'video' ? '🎬 视频' : '🖼 图片'}：${name}`)
   const address = backendAddress(url)

@@ -1,5 +1,4 @@
 /** Writing with a friend. Nothing of it is kept on the device. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { html, button, link, empty, failed, loading } from '../../kit/page'
 import { say } from '../../kit/dialogs'
@@ -70,7 +69,7 @@ export async function vFriendChat(fid: number, name: string) {
       msgs.map(
         ({ from_uid, content }) =>
           html`<div class="said ${from_uid === me ? 'own' : ''}">
-            ${from_uid === me ? nothing : avatar({ name })}
+            ${from_uid !== me && avatar({ name })}
             <div><p class="bubble">${content}</p></div>
           </div>`,
       ),

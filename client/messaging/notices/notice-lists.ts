@@ -1,5 +1,4 @@
 /** The lists of notices: those that the back end holds for the user, and those that this device's operations wrote. */
-import { nothing } from 'lit-html'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
 import { html, button, link, card, empty, note, page, type View } from '../../kit/page'
@@ -28,7 +27,7 @@ const back = ['返回消息', () => show('vChatList')] as const
 
 /** The newest notices, for the message tab; nothing while there are none. */
 export function newestNotices(): View {
-  if (!SERVER_NOTICES.length) return nothing
+  if (!SERVER_NOTICES.length) return false
   const open = () => show('vSysNotices')
   return card(
     html`🔔 系统通知${!!SERVER_UNREAD && tag(SERVER_UNREAD, 'red')}`,

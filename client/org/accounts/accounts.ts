@@ -1,6 +1,5 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
-import { nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { ACCOUNT_STATES } from '../../../api/org/states'
 import { dayText } from '../../../api/times'
@@ -100,9 +99,8 @@ function rowActions(account: AccountRow) {
   const choices = ACCOUNT_STATES[account.st].waiting
     ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'small')
     : [
-        account.id === myUser().id
-          ? nothing
-          : link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
+        account.id !== myUser().id &&
+          link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
         link('改角色', () => changeAccountRole(account)),
         link('重置密码', () => resetPassword(account)),
         link('删除', () => deleteAccount(account)),

@@ -55,9 +55,7 @@ export async function vPermMatrix() {
         ),
       ),
       ways(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
-      may(RUNS_COMPANY)
-        ? button(`👥 账号管理（${waiting} 待审核）`, to('vAccount'), waiting ? 'main' : '')
-        : '',
+      may(RUNS_COMPANY) && button(`👥 账号管理（${waiting} 待审核）`, to('vAccount'), waiting ? 'main' : ''),
       card('功能权限矩阵', matrix()),
       notes(
         '无权限功能不显示操作入口',

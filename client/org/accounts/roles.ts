@@ -1,6 +1,5 @@
 /** The company's roles: what each permits, which member has which, and who the owner is. */
 import { RUNS_COMPANY } from '../../../api/rights'
-import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
@@ -104,16 +103,13 @@ function rolesTab() {
         [name, isOwner && tag('唯一', 'pur')],
         [
           html`<p class="note">${isOwner ? '全部权限' : `${perms.length} 项`}${note && ` · ${note}`}</p>`,
-          isOwner
-            ? nothing
-            : html`<p class="note">${perms.map(permissionLabel).join(' · ') || '（无权限）'}</p>`,
+          !isOwner && html`<p class="note">${perms.map(permissionLabel).join(' · ') || '（无权限）'}</p>`,
         ],
-        isOwner
-          ? nothing
-          : links(
-              may(RUNS_COMPANY) && link('编辑', () => editRole(id)),
-              may('owner') && link('删除', () => deleteRole(id)),
-            ),
+        !isOwner &&
+          links(
+            may(RUNS_COMPANY) && link('编辑', () => editRole(id)),
+            may('owner') && link('删除', () => deleteRole(id)),
+          ),
       ),
     ),
     may('owner') && button('+ 新建角色', () => editRole(0)),
@@ -274,9 +270,9 @@ export function showRoleTemplates() {
           title: n,
           text: [
             `${note} · ${p.length} 项权限`,
-            ...(leads ? ['成员的账号须为「中层」，才能做其中的管理和审核'] : []),
-            ...(prices ? ['成员还须开通「金额权限」，才能处理带价格的单据'] : []),
-            ...(except ? [except] : []),
+            leads && '成员的账号须为「中层」，才能做其中的管理和审核',
+            prices && '成员还须开通「金额权限」，才能处理带价格的单据',
+            except,
           ],
           end: ROLES.some((role) => role.name === n)
             ? '已添加'
@@ -333,10 +329,7 @@ export async function showOrganisationLog(module = loggedModule) {
           row({
             title: [tag(entry.module, LOG_COLOURS[entry.module]), ' ', entry.action],
             mark: entry.target,
-            text: [
-              ...(entry.detail ? [entry.detail] : []),
-              `操作人：${entry.op_name} · ${minuteOf(entry.created_at)}`,
-            ],
+            text: [entry.detail, `操作人：${entry.op_name} · ${minuteOf(entry.created_at)}`],
           }),
         ),
         '暂无记录',

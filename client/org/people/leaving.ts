@@ -1,5 +1,4 @@
 /** Letting somebody go, or taking them back: the record and the account in one step, and what depends on the person. */
-import { nothing } from 'lit-html'
 import { isWorking } from '../../../api/org/employee-rules'
 import type { Leaving } from '../../../api/org/leaving'
 import { dayText } from '../../../api/times'
@@ -69,7 +68,7 @@ export function successor(duties: Leaving['duties'], leaver?: number) {
 
 /** What the person leaves to others. */
 export function listDuties(duties: Leaving['duties']): View {
-  if (!duties.length) return nothing
+  if (!duties.length) return false
   return html`<p>名下还有以下事项，请安排人接手；待审批单据由主管理员代办：</p>
     ${facts(
       ...duties.map(({ what, names, count }): [string, string] => [

@@ -1,5 +1,4 @@
 /** The members of the company: a member's page, and its changes by those who may make them. */
-import { nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
 import { html, actions, button, panel, facts } from '../../kit/page'
@@ -51,12 +50,11 @@ export function vMemberDetail(id: number) {
           ['状态', left ? html`<b class="bad">${left}</b>` : '在职'],
         )}`,
     ),
-    id === myUser().id
-      ? nothing
-      : actions(
-          may('chat.edit') && button('💬 发消息', () => openCloudMember(name, id), 'main'),
-          phone && html`<a class="btn" href="tel:${phone}">📞 打电话</a>`,
-        ),
+    id !== myUser().id &&
+      actions(
+        may('chat.edit') && button('💬 发消息', () => openCloudMember(name, id), 'main'),
+        phone && html`<a class="btn" href="tel:${phone}">📞 打电话</a>`,
+      ),
     member.mayEdit && button('编辑员工资料', () => show('vMemberEdit', id)),
   )
 }

@@ -1,5 +1,4 @@
 /** What the chats have brought together: their files, and their records to export or clear. */
-import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { isEmployee } from '../../../api/org/who'
 import { button, card, empty, note, notes, toast } from '../../kit/page'
@@ -75,9 +74,10 @@ export async function vFileCenter() {
         shown.map(fileRow),
         empty(
           filtered ? '无匹配文件' : '暂无聊天文件',
-          filtered
-            ? nothing
-            : [note('聊天里收发的文件会汇总到这里'), button('去聊天', to('vChatList'), 'small main')],
+          !filtered && [
+            note('聊天里收发的文件会汇总到这里'),
+            button('去聊天', to('vChatList'), 'small main'),
+          ],
           '📂',
         ),
       ),

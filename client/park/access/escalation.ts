@@ -1,5 +1,4 @@
 /** How the news of a visitor follows a host who doesn't answer. */
-import { nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import type { Escalation, EscalationFields, Sent } from '../../../api/park/access/visitors'
 import { html, button, callout, facts, type View } from '../../kit/page'
@@ -30,7 +29,7 @@ export async function setEscalation() {
         enabled: flag(enabled),
       }),
     )
-  let result: View = nothing
+  let result: View
   const box = dialog('🔔 访客通知升级设置', () => [
     callout(STEPS),
     entries.view(

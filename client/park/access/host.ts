@@ -1,5 +1,4 @@
 /** The host decides about visits: on a card of the message tab, and on a screen that lists them all. */
-import { nothing } from 'lit-html'
 import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
 import { html, decision, link, card, empty, type View, dotted } from '../../kit/page'
@@ -21,7 +20,7 @@ export async function loadWaitingVisits() {
 
 /** The first three visits that wait; nothing while none does. */
 export function visitsToDecide(): View {
-  if (!countWaiting) return nothing
+  if (!countWaiting) return false
   const openAll = () => show('vVisitorApprove')
   const waiting = waitingVisits.filter(({ approve_status }) => DECISIONS[approve_status].open).slice(0, 3)
   return card(

@@ -1,5 +1,4 @@
 /** The gate checks a pass code; a host makes a link through which visitors register themselves. */
-import { nothing } from 'lit-html'
 import { toldApart } from '../../../api/namesakes'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { backendAddress } from '../../kit/backend'
@@ -16,12 +15,12 @@ export function checkPass() {
   const entries = form({
     qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
   })
-  let verdict: View = nothing
+  let verdict: View
   const box = dialog('🔍 核验通行码', () => [entries.view('核验放行', verify), verdict])
 
   async function verify(code: { qr: string }) {
     // The last visitor's green box must not stand beside this one's code.
-    verdict = nothing
+    verdict = undefined
     box.redraw()
     const reply = await here(apiPost('/park/access/visitor/verify', code))
     if (reply.ok) {
@@ -44,7 +43,7 @@ export async function inviteVisitors() {
     note: field.text('来访说明（可选）', { hint: '如：下午 3 点商务洽谈' }),
     days: field.number('有效天数', { value: 3, whole: true, min: 1, max: 30, required: true }),
   })
-  let result: View = nothing
+  let result: View
   dialog('💬 微信邀请访客', (box) => [
     note('生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。'),
     entries.view('生成邀请链接', async ({ host_id, note, days }) => {

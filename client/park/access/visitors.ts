@@ -1,5 +1,4 @@
 /** The gate's register of visitors. */
-import { nothing } from 'lit-html'
 import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { withoutThisYear } from '../../../api/times'
@@ -37,7 +36,7 @@ function visitorRow(visitor: Visitor) {
   const { inside, barred, colour: standing } = WHEREABOUTS[status]
   const notice = () => {
     if (open) return callout(`⏳ 等待 ${host || '接待人'} 确认接待`, 'amber')
-    return welcome ? nothing : callout('⛔ 已拒绝接待 · 禁止入厂', 'red')
+    return !welcome && callout('⛔ 已拒绝接待 · 禁止入厂', 'red')
   }
   return row({
     key: id,

@@ -1,5 +1,4 @@
 /** One camera over the whole screen: stills with a pan-tilt pad, or the live stream of a cloud camera. */
-import { nothing } from 'lit-html'
 import type { Analysis, Camera } from '../../../api/park/cameras'
 import { BRANDS, type Cloud, CLOUDS, type Direction } from '../../../api/park/cameras/catalogue'
 import { backend } from '../../kit/backend'
@@ -66,7 +65,7 @@ async function playFromCloud({ id, name, device_serial }: Camera, provider: Clou
   const box = wholeScreen(
     name,
     `${CLOUDS[provider].name} · ${device_serial}`,
-    nothing,
+    '',
     () =>
       html`<video muted playsinline controls autoplay></video>
         <p role="status">${status}</p>`,

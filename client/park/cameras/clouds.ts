@@ -1,5 +1,4 @@
 /** 云平台接入: the keys of a camera cloud, and the import of its cameras. */
-import { nothing } from 'lit-html'
 import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
 import { button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
@@ -19,7 +18,7 @@ const TIPS = {
 export async function openClouds() {
   const config = await loaded(apiGet('/park/cam/cloud/config'))
   if (!config) return
-  let found: View = nothing
+  let found: View
 
   const choices = Object.entries(CLOUDS).map(([key, { choice }]) => [key as Cloud, choice] as const)
   // The labels and the account are the provider's own; what was typed stays.

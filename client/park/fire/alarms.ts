@@ -23,13 +23,11 @@ function alarmRow(alarm: FireAlarm) {
     mark: [tag(standing, open ? 'amber' : 'green'), demoMark(alarm)],
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',
     text: [html`<span class="lines">${detail}</span>`, handler ? `${created_at} · ${handler}` : created_at],
-    buttons:
-      open && may(SETTLES_ALARMS)
-        ? [
-            button('确认', fireHandle('confirm'), status ? 'small' : 'small main'),
-            button('处置', fireHandle('resolve'), status ? 'small main' : 'small'),
-            button('误报', fireHandle('false'), 'small'),
-          ]
-        : undefined,
+    buttons: open &&
+      may(SETTLES_ALARMS) && [
+        button('确认', fireHandle('confirm'), status ? 'small' : 'small main'),
+        button('处置', fireHandle('resolve'), status ? 'small main' : 'small'),
+        button('误报', fireHandle('false'), 'small'),
+      ],
   })
 }

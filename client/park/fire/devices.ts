@@ -85,7 +85,7 @@ function showDevice(device: FireDevice) {
       ['状态', coloured(text)],
       ['电量', battery === null ? '' : `${battery}%`],
       ['最后上报', last_report],
-      ...(ctrl ? [['控制状态', runningText(device)] as const] : []),
+      !!ctrl && ['控制状态', runningText(device)],
     ),
   )
 }

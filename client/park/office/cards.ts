@@ -1,5 +1,4 @@
 /** The card of one office device, with the controls of its type. */
-import { nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Mode, MODES } from '../../../api/park/office/catalogue'
 import { html, actions, button, link, type View, dotted, toast, note, stack, links } from '../../kit/page'
@@ -17,7 +16,7 @@ export function deviceCard(device: OfficeDevice, draw: () => void) {
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
   return cardOf(
     device,
-    [name, owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing],
+    [name, owner_id ? tag('我的', 'blue') : claimable && tag('待认领', 'amber')],
     stack(
       note(dotted(room, protocolName(protocol), !online && '离线', owner_name)),
       section,

@@ -1,5 +1,4 @@
 /** 接入设置: the company's Tuya project, Home Assistant server, MQTT broker and HTTP gateway. */
-import { nothing } from 'lit-html'
 import type { Integrations, ProtocolTest } from '../../../api/park/office'
 import { PROTOCOLS } from '../../../api/park/office/catalogue'
 import { button, callout, facts, sideBySide, type View, heading, buttons } from '../../kit/page'
@@ -15,7 +14,7 @@ export async function openSettings() {
   const data = await loaded(apiGet('/home/config'))
   if (!data) return
   const settings = settingsForm(data)
-  const below: Record<'code' | 'result', View> = { code: nothing, result: nothing }
+  const below: { code?: View; result?: View } = {}
 
   function tell(place: keyof typeof below, view: View) {
     below[place] = view

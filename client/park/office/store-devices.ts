@@ -1,6 +1,5 @@
 /** 店面设备: the store edition's simpler cards for the same devices as the smart-office screen's. */
 import './office.css'
-import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { OfficeDevice } from '../../../api/park/office'
 import {
@@ -93,7 +92,7 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
   )
   const corner = () => {
     if (type === 'camera') return may('park.view') && link('查看 ›', to('vStoreCam'))
-    if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
+    if (type === 'sensor') return state.battery !== undefined && `${state.battery}%`
     return powerSwitch(device, send)
   }
   return cardOf(
@@ -125,7 +124,7 @@ function settingOf(
       ></output>
     </div>`
   }
-  if (type !== 'fan') return nothing
+  if (type !== 'fan') return false
   const speeds = [1, 2, 3].map((each) => [each, `${each}档`] as const)
   return html`<div class="dial">
     风速 ${chips(speeds, speed, (value) => send({ action: 'speed', value }))}

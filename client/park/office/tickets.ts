@@ -58,7 +58,7 @@ function ticketRow(ticket: Ticket) {
       dotted(device_name, room, reporter_name, minuteOf(created_at)),
       content,
       handle_note && tinted(`处理：${handle_note}${handler && ` — ${handler}`}`, 'green'),
-    ].filter(Boolean),
+    ],
     end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons:
       moves.length > 0 &&

@@ -1,6 +1,5 @@
 /** 对接涂鸦云: four steps by which a shop owner connects real devices without technical help. */
 import './office.css'
-import { nothing } from 'lit-html'
 import type { Integrations } from '../../../api/park/office'
 import { html, actions, button, callout, card, type View, stack } from '../../kit/page'
 import { field, form } from '../../kit/form'
@@ -45,7 +44,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
     tuya_secret: field.password('Access Secret', { hint: tuyaSecretHint(stored, '粘贴 Access Secret') }),
     tuya_region: field.select<string>('数据中心', REGIONS, { required: true, value: stored.tuya_region }),
   })
-  const boxes: Record<'code' | 'result', View> = { code: nothing, result: nothing }
+  const boxes: { code?: View; result?: View } = {}
   const tell = (place: keyof typeof boxes, view: View) => {
     boxes[place] = view
     if (stillShown()) redraw()

@@ -1,6 +1,5 @@
 /** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
 import { PLANNING } from '../../../api/production/duties'
-import { nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
@@ -45,7 +44,7 @@ export async function vStepDispatch() {
 
 function orderRow(order: StepDispatch) {
   const { no, stepName, rt, line, wo, st, hours, wage, members, plan, by, reported, unit } = order
-  const pay = wage === undefined ? nothing : html` ｜ 工资 <b>${yuan(wage)}</b>`
+  const pay = wage !== undefined && html` ｜ 工资 <b>${yuan(wage)}</b>`
   const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}` })
   const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销' })
   return row({

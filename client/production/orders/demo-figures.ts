@@ -1,5 +1,4 @@
 /** The fixed figures at the foot of the demonstration company's production home. */
-import { nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { barRow, kpi, kpis, tag } from '../../kit/records'
 import { html, callout, card, empty, stack } from '../../kit/page'
@@ -61,9 +60,7 @@ export function demoFigures(operations: string[], dept?: string) {
           kpi('待质检', schedule.filter(({ st }) => st === '待质检').length, '批次', '本部门批次', 'wn'),
         ]
   return [
-    dept === undefined
-      ? nothing
-      : callout(html`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
+    dept !== undefined && callout(html`🔒 数据权限：仅显示【${dept}】机台与工单（${codes.join(' / ')}）`),
     kpis(...cards, kpi('停机时长', 1.6, 'h', '比昨日 -40%')),
     html`<div class="two">
       ${card('设备利用率', bars.length ? bars : empty('本部门暂无在产机台'))}

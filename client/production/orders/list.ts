@@ -1,5 +1,4 @@
 /** The list of work orders: the hub from which each of them is moved on. */
-import { nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { progressOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -113,7 +112,7 @@ function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
       matDone && open && step('报工', () => show('vWoReport', no), next === '报工'),
       isReady && step('成品入库', () => show('vFinishIn', no), next === '成品入库'),
     ],
-    isInHand ? nothing : html`<span class="note">${receipt ? '已入库' : '已结束'}</span>`,
+    !isInHand && html`<span class="note">${receipt ? '已入库' : '已结束'}</span>`,
   )
 }
 

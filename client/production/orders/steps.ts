@@ -1,6 +1,5 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { percentDone, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import type {
@@ -269,7 +268,7 @@ export async function vFinishIn(woNo: string) {
         const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
         return submitReceipt(own, { rest, open }, refresh)
       }),
-      open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
+      !open && button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     )
   }
   draw()

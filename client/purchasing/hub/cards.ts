@@ -1,5 +1,4 @@
 /** The cards of the hub's tabs. */
-import { nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
@@ -50,12 +49,12 @@ export function orderCard(order: Order & Figures) {
     ],
     open: () => show('vPoDetail', no),
     buttons: placed && [
-      over || isFull
-        ? nothing
-        : may(BUYING) && [
-            button('🚚 登记发货', () => shipmentForm(no), due === 'send' ? 'small main' : 'small'),
-            button('📥 录入验收', () => receiptForm(no), due === 'receive' ? 'small main' : 'small'),
-          ],
+      !over &&
+        !isFull &&
+        may(BUYING) && [
+          button('🚚 登记发货', () => shipmentForm(no), due === 'send' ? 'small main' : 'small'),
+          button('📥 录入验收', () => receiptForm(no), due === 'receive' ? 'small main' : 'small'),
+        ],
       may(REQUESTING) &&
         button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small'),
       due === 'settle' && toProof('small main'),
@@ -207,7 +206,7 @@ export function prepaymentCard(prepayment: Prepayment) {
       serial && `流水号 ${serial}`,
       proof.length > 0 && tinted(barred(`✓ 打款凭证 ${proof.length} 张`, paidAt), 'green'),
       thumbnails(proof),
-    ].filter(Boolean),
+    ],
     buttons: [
       exceeds(balance, 0) && may(PAYING) && button('供应商退款', () => refundForm(prepayment), 'small'),
       (prepayment.refunds || (!used && paidAt)) &&

@@ -1,5 +1,4 @@
 /** One order with all that hangs on it. */
-import { nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
@@ -84,9 +83,9 @@ export async function vPoDetail(no: string) {
         '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
       ),
     ),
-    due === 'pay' ? nothing : pay,
+    due !== 'pay' && pay,
     actionBar(
-      isFull ? nothing : may(BUYING) && button('不再到货', () => end(lines, no)),
+      !isFull && may(BUYING) && button('不再到货', () => end(lines, no)),
       mayCome && receive(due === 'receive' ? 'main' : undefined),
       mayCome && due === 'send' && may(BUYING) && button('🚚 登记发货', () => shipmentForm(no), 'main'),
       due === 'pay' && pay,
@@ -198,7 +197,7 @@ function orderedLine(no: string, { name, price, unit, qty, received, toReceive, 
 
 function inTransit(lines: Line[], value: number) {
   const underway = lines.filter((line) => line.inTransit > 0)
-  if (!underway.length) return nothing
+  if (!underway.length) return false
   return card(
     `在途货物（${underway.length} 项）`,
     stack(

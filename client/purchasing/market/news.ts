@@ -1,5 +1,4 @@
 /** News about a commodity, from the market service. */
-import { nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
 import { html, button, link, empty, loading, type View, stack, spread } from '../../kit/page'
 import { tag, tinted, toned, row, rows } from '../../kit/records'
@@ -11,7 +10,7 @@ import { splitPrices } from './prices'
 
 /** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */
 export function newsBox(kw: string, draw: () => void) {
-  const box = { view: nothing as View, ask }
+  const box: { view?: View; ask: typeof ask } = { ask }
 
   async function ask() {
     box.view = loading(`正在获取「${kw}」最新行情…`)
@@ -47,6 +46,6 @@ const withPricesMarked = (text: string) =>
   html`${splitPrices(text).map((piece, at) => (at % 2 ? toned(piece, 'red') : piece))}`
 
 export function outsideLink(text: string, address: string) {
-  if (!/^https?:\/\//i.test(address)) return nothing
+  if (!/^https?:\/\//i.test(address)) return false
   return html`<a class="link" href=${address} target="_blank" rel="noopener noreferrer">${text}</a>`
 }

@@ -1,5 +1,4 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
-import { nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
 import { shortDay } from '../../../api/times'
@@ -156,13 +155,13 @@ function change(request: QuoteRequest, changed: (held: QuoteRequest) => Partial<
 function quoteTable(request: QuoteRequest) {
   const vendorCell = ({ vid, note }: Quote, at: number) =>
     named(
-      html`${vendorNameOf(vid)} ${at ? nothing : tag('最低', 'green')}
-      ${vid === request.win && tag('中标', 'blue')} ${note && below(note)}`,
+      html`${vendorNameOf(vid)} ${!at && tag('最低', 'green')} ${vid === request.win && tag('中标', 'blue')}
+      ${note && below(note)}`,
       !at,
     )
   const actions = (quote: Quote, at: number) =>
     links(
-      request.win ? nothing : step('选定', () => award(request, quote), !at && !!request.quotes[1]),
+      !request.win && step('选定', () => award(request, quote), !at && !!request.quotes[1]),
       link('删除', () => removeQuote(request, quote)),
     )
   return table(
@@ -180,7 +179,7 @@ function quoteTable(request: QuoteRequest) {
 }
 
 function conclusion(request: QuoteRequest) {
-  if (request.quotes.length < 2) return nothing
+  if (request.quotes.length < 2) return false
   const [low, high] = [lowestQuote(request)!, highestQuote(request)!]
   const gap = round(high - low, 6)
   const spread = `${unitYuan(gap)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
@@ -193,7 +192,7 @@ function conclusion(request: QuoteRequest) {
 
 function marketPanel(request: QuoteRequest) {
   const entry = marketEntryOf(request.mat)
-  if (!entry) return nothing
+  if (!entry) return false
   const { lo, hi, unit, date, trend } = entry
   const range = `📈 市场参考价：${yuan(lo)} ~ ${yuan(hi)} 元/${unit}（${shortDay(date)} · ${trend}）`
   const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'

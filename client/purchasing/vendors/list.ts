@@ -1,5 +1,4 @@
 /** The supplier master: its cards, and one supplier's page. */
-import { nothing } from 'lit-html'
 import { inLargeUnit, roughYuan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
@@ -196,11 +195,12 @@ function dial(phone: string) {
 }
 
 function owedNote() {
-  return isDemoCompany()
-    ? nothing
-    : notes(
-        '累计采购按已下单的采购订单统计。已验收按合格入库计价。仓储采购订单的付款由财务记入会计凭证（借：应付账款），「采购付款管理」只管它自己的采购单',
-      )
+  return (
+    !isDemoCompany() &&
+    notes(
+      '累计采购按已下单的采购订单统计。已验收按合格入库计价。仓储采购订单的付款由财务记入会计凭证（借：应付账款），「采购付款管理」只管它自己的采购单',
+    )
+  )
 }
 
 const stateTag = ({ st }: FullVendor) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')

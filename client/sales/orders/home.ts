@@ -1,6 +1,5 @@
 /** The landing page of the sales side. */
 import { entrances, kpi, kpis, tinted } from '../../kit/records'
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
 import { paidShare } from '../../../api/sales/orders/rules'
@@ -48,7 +47,7 @@ function figures({ ordered, unaudited, received, due, inTransit }: DataOf<'GET /
     kpi('本月订单额', ...inLargeUnit(ordered)),
     kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),
     kpi('本月回款', ...inLargeUnit(received), ordered ? `回款率 ${rate}%` : ''),
-    inTransit === undefined ? nothing : kpi('在途采购', ...inLargeUnit(inTransit)),
+    inTransit !== undefined && kpi('在途采购', ...inLargeUnit(inTransit)),
   )
 }
 

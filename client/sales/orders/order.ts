@@ -1,6 +1,5 @@
 /** One sales order: its product, its progress, and what was spent on it. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
@@ -60,11 +59,9 @@ export async function openOrder(id: string) {
     card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
-      ? next === nothing
-        ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-        : nothing
+      ? !next && card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
       : card('订单操作', orderActions(order)),
-    next === nothing ? nothing : actionBar(next),
+    next && actionBar(next),
   )
 }
 
@@ -73,12 +70,9 @@ type Made = DataOf<'GET /sales/made'>
 /** What is made goes to the customer, and the rest is still to be made. */
 function nextSteps(order: SalesOrder, work: Made['work'], listed: Made['listed']) {
   const isToSend = (isMade(order) || (listed && nextOf(listed) === 'send')) && may('chain.edit')
-  if (!isToSend) return isMade(order) ? nothing : toMake(order, work, 'main')
+  if (!isToSend) return !isMade(order) && toMake(order, work, 'main')
   const text = listed?.unbilled && !listed.ready ? '🧾 去结算' : '🚚 去发货'
-  return [
-    isMade(order) ? nothing : toMake(order, work, ''),
-    button(text, () => send(order.id, listed), 'main'),
-  ]
+  return [!isMade(order) && toMake(order, work, ''), button(text, () => send(order.id, listed), 'main')]
 }
 
 /** Whoever dispatches the work leads on to it, and whoever only sells hands it over in the chain. */
@@ -86,7 +80,7 @@ function toMake({ id, st, unmade }: SalesOrder, work: Made['work'], look: '' | '
   const isOurs = work === 'production'
   const toWork = () => bringIntoSight(isOurs ? show('vWorkOrders') : show('vChain', 'wo'), id)
   if (!may(DISPATCHING)) {
-    if (isOurs || unmade === undefined || !may('chain.edit')) return nothing
+    if (isOurs || unmade === undefined || !may('chain.edit')) return false
     const toOrder = () => bringIntoSight(show('vChain', 'so'), id)
     return work ? button('🏭 去领料、完工', toWork, look) : button('🏭 去转生产', toOrder, look)
   }
@@ -99,7 +93,7 @@ function toMake({ id, st, unmade }: SalesOrder, work: Made['work'], look: '' | '
       : []
   const dispatch = (look: '' | 'main') => button('📋 派工安排生产', () => show('vDispatch', id), look)
   if (!text || !act) return dispatch(look)
-  return [work === 'chain' ? nothing : dispatch(''), button(text, act, look)]
+  return [work !== 'chain' && dispatch(''), button(text, act, look)]
 }
 
 /** What can't leave yet says so in the list, beside what is due before. */

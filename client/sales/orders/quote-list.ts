@@ -1,6 +1,5 @@
 /** The submitted quotes. A decision here is the user's step in the quote's approval flow. */
 import { QUOTE_DECIDING } from '../../../api/sales/orders/duties'
-import { nothing } from 'lit-html'
 import { isMyTurn, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { Stored } from '../../../api/records'
@@ -31,7 +30,7 @@ export async function vQuoteList() {
     },
     rows(quotes.rows, quoteRow, empty('暂无报价', button('智能报价', to('vQuote'), 'small main'))),
     quotesReach.more('查看更早的报价', quotes.more),
-    may(QUOTE_DECIDING) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
+    !may(QUOTE_DECIDING) && callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
   )
 }
 

@@ -1,6 +1,5 @@
 /** What stands around the content area: the side bar, the bottom bar and the clock. */
 import { html } from '../../kit/page'
-import { nothing } from 'lit-html'
 import { todayHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { pictureUrl } from '../../kit/links'
@@ -58,12 +57,11 @@ export function buildNav() {
         )}
       </nav>
       ${
-        state.role === 'staff'
-          ? nothing
-          : html`<p class="group label">管理</p>
-              <button title="管理后台" @click=${openAdmin}>
-                <span>⚙️</span><span class="label">管理后台</span>
-              </button>`
+        state.role !== 'staff' &&
+        html`<p class="group label">管理</p>
+          <button title="管理后台" @click=${openAdmin}>
+            <span>⚙️</span><span class="label">管理后台</span>
+          </button>`
       }
       <footer>
         <span class="lead"

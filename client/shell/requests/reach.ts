@@ -1,4 +1,3 @@
-import { nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { button, note } from '../../kit/page'
 import { fmt } from '../../kit/records'
@@ -12,7 +11,7 @@ export function reach(newest = 200) {
     newest,
     /** The button for that, while older rows exist. Where one reply can't hold them, the user is told so. */
     more(text: string, hasOlder: boolean, again: () => unknown = redraw) {
-      if (!hasOlder) return nothing
+      if (!hasOlder) return false
       return self.newest < MOST_IN_WINDOW
         ? button(text, () => ((self.newest = Math.min(10 * self.newest, MOST_IN_WINDOW)), again()))
         : note(`这里只列出最近 ${fmt(MOST_IN_WINDOW)} 条，更早的没有列出`)
@@ -38,7 +37,7 @@ export function older<Shown extends Page>(
   load: (before: number) => Promise<Reply<Shown>>,
   draw: () => unknown,
 ) {
-  if (!(shown.more ?? shown.list.length < shown.total!)) return nothing
+  if (!(shown.more ?? shown.list.length < shown.total!)) return false
   return button('查看更早的记录', async () => {
     const data = await loaded(load(shown.list.at(-1)!.id))
     if (!data) return

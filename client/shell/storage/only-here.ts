@@ -1,4 +1,3 @@
-import { nothing } from 'lit-html'
 import { type Act, button, ways, note, toast } from '../../kit/page'
 import { tag } from '../../kit/records'
 import { isDemoCompany, type KeptList } from './lists'
@@ -8,7 +7,7 @@ export const onlyHere = () => tag('仅本机', 'amber')
 
 /** On such a screen, the way to the records that colleagues share, and why a real company looks for them first. */
 export const companysOwn = (text: string, open: Act) =>
-  isDemoCompany() || !open ? nothing : ways(button(text, open, 'main'), note('本页内容只存本机，同事看不到'))
+  !isDemoCompany() && open && ways(button(text, open, 'main'), note('本页内容只存本机，同事看不到'))
 
 /** Stores the list, and says `done` only when the device has taken it. */
 export function store(list: KeptList<unknown>, done: string) {

@@ -1,5 +1,4 @@
 /** A phone number that a colleague has entered for the user: it signs them in only once they say that it is theirs. */
-import { nothing } from 'lit-html'
 import { actions, button, card, note, stack, type View } from '../../kit/page'
 import { myUser } from '../session/user'
 import { apiPost } from '../requests/rest'
@@ -7,7 +6,7 @@ import { saved } from '../requests/service'
 
 export function phoneToConfirm(next: () => unknown): View {
   const { newPhone } = myUser()
-  if (!newPhone) return nothing
+  if (!newPhone) return false
   const answer = (mine: boolean) =>
     saved(apiPost('/auth/newphone', { phone: newPhone, mine }), {
       done: mine ? `以后用 ${newPhone} 登录` : '已保留原来的手机号',

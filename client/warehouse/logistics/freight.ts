@@ -1,5 +1,4 @@
 /** What a shipment would cost by each way of transport. It needs no back end. */
-import { nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
 import { html, button, callout, empty, heading, note, type View, sideBySide } from '../../kit/page'
@@ -74,7 +73,7 @@ function modeBlock({ modes }: Estimate) {
     rows(modes, (mode) =>
       row({
         title: mode.name,
-        mark: mode.cheapest ? tag('最便宜', 'green') : mode.applies ? nothing : tag('不适用'),
+        mark: mode.cheapest ? tag('最便宜', 'green') : !mode.applies && tag('不适用'),
         edge: mode.cheapest ? 'green' : undefined,
         text: [
           priceLine(
@@ -140,7 +139,7 @@ function expressBlock({ express }: Estimate) {
       row({
         title: each.c,
         mark: [
-          at ? nothing : tag('最低价', 'green'),
+          !at && tag('最低价', 'green'),
           each.tag && tag(each.tag, each.tag === '最快' ? 'amber' : 'blue'),
         ],
         text: [priceLine(price(each, true), `${each.lo}-${each.hi} 元/kg`, at ? 'blue' : 'green'), each.note],

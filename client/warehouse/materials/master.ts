@@ -1,5 +1,4 @@
 /** The material master: its list, its categories, and one material. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -70,7 +69,7 @@ export async function vMaterials() {
             [...groupBy(found(), categoryName)].map(([cat, materials]) =>
               card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
             ),
-            found().length ? nothing : panel(empty('没有找到')),
+            !found().length && panel(empty('没有找到')),
           ]
         : panel(
             empty(

@@ -1,5 +1,4 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
-import { nothing } from 'lit-html'
 import { round, signed, sum, typedNumber } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
@@ -142,7 +141,7 @@ async function goodsAmong(entered: readonly Shelved[]) {
 
 function keptNote(rows: Shelved[], cleared: () => unknown) {
   const entered = rows.filter(({ real }) => real)
-  if (!entered.length) return nothing
+  if (!entered.length) return false
   async function clear() {
     if (!(await ask(`清空已录入的 ${entered.length} 项实盘数？`))) return
     forget(entered)

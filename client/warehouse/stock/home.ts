@@ -1,6 +1,5 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
 import { tiles, fmt, kpi, kpis, tag, tags } from '../../kit/records'
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, placeOf, UNPLACED } from '../../../api/warehouse/rules'
@@ -42,9 +41,7 @@ export async function vWms() {
         button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small'),
       ),
     ),
-    isBegun
-      ? nothing
-      : panel(empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
+    !isBegun && panel(empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
     kpis(
       isDemo
         ? kpi('库存SKU', 318, '项', '纸卷 46 项')

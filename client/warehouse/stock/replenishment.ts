@@ -1,5 +1,4 @@
 /** What lies below its safety line, and what to buy of it. */
-import { nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
@@ -51,12 +50,11 @@ export async function vReplenish() {
     ),
     low.length
       ? [
-          missing.length
-            ? nothing
-            : callout(
-                html`缺的物料都已生成采购申请或订货，还没有到 ${link('查看采购订单', to('vPurchases'))}`,
-                'green',
-              ),
+          !missing.length &&
+            callout(
+              html`缺的物料都已生成采购申请或订货，还没有到 ${link('查看采购订单', to('vPurchases'))}`,
+              'green',
+            ),
           card(
             '需立即补货',
             table(

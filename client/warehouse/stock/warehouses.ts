@@ -1,5 +1,4 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
-import { nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import {
   occupancy,
@@ -100,7 +99,7 @@ function warehouseRow(
     text: [
       `${id} · ${type} · 负责人 ${mgr}`,
       `📍 ${loc || '—'} · ${stack || '—'} · ${fmt(area)} ㎡`,
-      rate === undefined ? nothing : progress(rate, 100, colourOf(rate)),
+      rate !== undefined && progress(rate, 100, colourOf(rate)),
       `已用 ${fmt(usedIn(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
     end: twoLines(rateText(rate), '占用率'),

@@ -1,6 +1,5 @@
 /** The sheet in which the user talks to the assistant. It loads at the first tap on the ball. */
 import './panel.css'
-import { nothing } from 'lit-html'
 import { html, busy } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -137,7 +136,7 @@ function entry(dictation: Dictation) {
       @mouseleave=${dropPress}
     />
     <button aria-label="发送">➤</button>
-    <p role="status">${tip || nothing}</p>
+    <p role="status">${tip}</p>
   </form>`
 }
 

@@ -1,5 +1,4 @@
 /** The management's cockpit: risks first, then the company's figures, then the ways to their details. */
-import { nothing } from 'lit-html'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { today } from '../../kit/dates'
 import { entrances, fmt, kpis, tag, row, rows, kpi, rateText } from '../../kit/records'
@@ -63,7 +62,7 @@ function section(title: string, cards: View[]) {
 
 function riskList(figures: Cockpit) {
   const found = risks(figures)
-  if (!found.length) return nothing
+  if (!found.length) return false
   return card(
     `⚠ 风险预警 ${found.length} 项`,
     rows(found, (risk) => row({ ...risk, edge: 'red' })),
@@ -71,7 +70,7 @@ function riskList(figures: Cockpit) {
 }
 
 function toReplenish({ stock }: Cockpit) {
-  if (!stock?.low.length) return nothing
+  if (!stock?.low.length) return false
   const lines = stock.low.slice(0, 6).map((low) => {
     const { qty, min, unit } = low
     return row({

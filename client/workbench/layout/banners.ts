@@ -1,5 +1,4 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
-import { nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Banner } from '../../../api/workbench/workbench'
 import { type Parts, part } from '../../kit/drawing'
@@ -19,7 +18,7 @@ export function bannersView(banners: readonly Banner[]): View {
 }
 
 function slides(banners: readonly Banner[]) {
-  if (!banners.length) return nothing
+  if (!banners.length) return false
   const isOn = (at: number) => at === shown % banners.length
   const dot = (_: Banner, at: number) =>
     html`<button

@@ -6,15 +6,15 @@ import type { Card } from '../../../api/workbench/workbench'
 import { html, actionBar, button, moveButtons, callout, toast } from '../../kit/page'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { saved } from '../../shell/requests/service'
-import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
 import { DASHBOARD, loadDashboard } from '../dashboard'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
 export async function editCards(redraw: () => unknown) {
-  const reply = await settled(apiGet('/ind/cards'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const { list, default_cards } = reply.data
+  const cards = await loaded(apiGet('/ind/cards'))
+  if (!cards) return
+  const { list, default_cards } = cards
   const before = structuredClone(list)
   const next = async (box: Layer) => {
     box.close()

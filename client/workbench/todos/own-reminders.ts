@@ -1,5 +1,4 @@
 /** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
-import { nothing } from 'lit-html'
 import { dayText, daysBetween } from '../../../api/times'
 import type { TodoBoard } from '../../../api/workbench/todos'
 import { ymdHM } from '../../kit/dates'
@@ -40,7 +39,7 @@ export function toggleReminder(list: KeptList<OwnReminder>, each: OwnReminder) {
 
 /** The words in which a deadline was given, such as 明天, say less each day. */
 export function dueTag({ due, done }: OwnReminder) {
-  if (!due || done) return nothing
+  if (!due || done) return false
   const days = daysBetween(dayText(), dayText(0, due))
   if (days < 0) return tag(`逾期 ${-days} 天`, 'red')
   return days > 1 ? tag(`剩 ${days} 天`, 'blue') : tag(days ? '明天到期' : '今天到期', 'amber')

@@ -1,5 +1,4 @@
 /** The to-do centre: what waits for the user, as the back end counts it, and the user's own reminders. */
-import { nothing } from 'lit-html'
 import type { TodoBoard, TodoGroup } from '../../../api/workbench/todos'
 import { html, button, buttons, link, card, panel, empty, note, page } from '../../kit/page'
 import { chips } from '../../kit/choices'
@@ -100,7 +99,7 @@ function groupCard(group: TodoGroup, view: Chosen) {
       [
         itemRows(group, items.slice(0, 3)),
         more > 0 && note(`还有 ${more} 项`),
-        items.length ? nothing : buttons(button('去处理', () => openKind(type))),
+        !items.length && buttons(button('去处理', () => openKind(type))),
       ],
       count > 3 && link('查看全部 ›', () => openGroup(group, view)),
     )}
@@ -150,7 +149,7 @@ function ownReminders(redraw: () => void) {
     ...MEETING_REMINDERS.map((each) => [each, '会议', MEETING_REMINDERS] as const),
     ...APPROVAL_REMINDERS.map((each) => [each, '审批', APPROVAL_REMINDERS] as const),
   ]
-  if (!all.length) return nothing
+  if (!all.length) return false
   const open = all.filter(([{ done }]) => !done).length
   return card(
     `我的个人提醒（${open} 项未完成）`,

@@ -1,5 +1,4 @@
 /** A document's attachments: their list, their download and their preview. */
-import { nothing } from 'lit-html'
 import type { ApprovalDocument, Attachment } from '../../../../api/approval/documents/record'
 import { link, links, card, type View } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
@@ -17,7 +16,7 @@ const NAMES_A_FILE = /\.(jpe?g|png|gif|pdf|docx?|xlsx?|zip|txt)$/i
 /** The block "📎 附件", or nothing when the document has no attachment. */
 export function attachmentList(doc: WithFiles): View {
   const files = attachmentsOf(doc)
-  if (!files.length) return nothing
+  if (!files.length) return false
   const line = (file: Listed) =>
     row({
       title: `${fileMeta(file.name)[0]} ${file.name}`,

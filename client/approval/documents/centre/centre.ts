@@ -131,11 +131,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     icon: isToDo ? tickBox(item, draw) : templateIcon(type),
     title: dotted(isToDo ? `${templateIcon(type)} ${type}` : type, about),
     mark: [noInvoiceTag(item), statusTag(st)],
-    text: [
-      dotted(by, dept, dayOf(at)),
-      todoSum(item),
-      spread(`单号 ${no}`, stateOf(st).waits ? waited : st),
-    ].filter(Boolean),
+    text: [dotted(by, dept, dayOf(at)), todoSum(item), spread(`单号 ${no}`, stateOf(st).waits ? waited : st)],
     edge: isOverdue(item) ? 'red' : undefined,
     open: () =>
       hasOwnScreen(source) ? show('vTodoDetail', no) : show(isToDo ? 'vDocDetail' : 'vDocTrace', no),

@@ -1,5 +1,4 @@
 /** What the message tab shows of approvals: the conversation 审批通知, and the documents that were circulated or copied. */
-import { nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
 import { shortTime } from '../../../../api/times'
 import { html, heading, link, fold } from '../../../kit/page'
@@ -37,7 +36,7 @@ export function approvalChatItem() {
 
 /** `draw` draws the message tab again. */
 export function circulatedCards(draw: () => void) {
-  if (!inbox?.mine.length && !inbox?.others.length) return nothing
+  if (!inbox?.mine.length && !inbox?.others.length) return false
   const { mine, others, copied } = inbox
   const isOpen = String(device.read('ly_foldcc', 1)) !== '1'
   const unread = mine.filter(({ isRead }) => isRead === false).length

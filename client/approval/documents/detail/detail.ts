@@ -1,5 +1,4 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
-import { nothing } from 'lit-html'
 import { aboutOf, valueText } from '../../../../api/approval/documents/overviews'
 import {
   type ApprovalDocument,
@@ -50,7 +49,7 @@ export async function vDocDetail(no?: string) {
         '📋 提交内容',
         facts(
           ...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const),
-          ...(doc.rules.showDept === 'bottom' ? [['提交部门', doc.dept] as const] : []),
+          doc.rules.showDept === 'bottom' && ['提交部门', doc.dept],
         ),
         changeNotes(doc),
       ),
@@ -62,7 +61,7 @@ export async function vDocDetail(no?: string) {
       doc.log.length > 0 &&
         card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur)))),
       deciding && isMyTurn(doc, me()) && deciding(),
-      stateOf(doc.st).waits ? nothing : result(doc),
+      !stateOf(doc.st).waits && result(doc),
     )
   }
   draw()

@@ -1,5 +1,4 @@
 /** The two screens of a leave, overtime, transfer or quote. Each such row has a document of its number, which decides it. */
-import { nothing } from 'lit-html'
 import { evalConds } from '../../../../api/approval/conditions'
 import {
   type ApprovalDocument,
@@ -75,7 +74,7 @@ export async function vTodoDetail(no?: string) {
         ),
       ),
     takeOverButtons(doc),
-    stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
+    !stateOf(doc.st).waits && callout('该单据已处理完成', 'gray'),
     decides && actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])),
   )
 }
@@ -132,7 +131,7 @@ export async function vFlowInfo(no?: string) {
         ),
         isFlowAdmin() && link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')),
       ),
-    stateOf(doc.st).waits ? nothing : conclusion(doc),
+    !stateOf(doc.st).waits && conclusion(doc),
     decides &&
       actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)])),
   )

@@ -1,6 +1,5 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
 import { yuan } from '../../../../api/money'
-import { nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
 import type { Payout } from '../../../../api/approval/documents/payouts'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
@@ -62,7 +61,7 @@ export function askPayProof(
 /** For whoever has paid too little. */
 export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) => void) {
   const unpaid = unpaidRest(doc, me())
-  if (!unpaid) return nothing
+  if (!unpaid) return false
   const { no, payProof } = doc
   const pay = (proof: Payout) =>
     saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {

@@ -9,10 +9,11 @@ import { openPeoplePicker } from '../filing/controls/pickers'
 import { me } from './document'
 
 export const pickButtons = (doc: ApprovalDocument) =>
-  doc.nodes.flatMap((node, at) =>
-    doc.byId === me() && isLeftToFiler(doc, node)
-      ? button(`👤 指定「${node.name}」的审批人`, () => pick(doc.no, at))
-      : [],
+  doc.nodes.map(
+    (node, at) =>
+      doc.byId === me() &&
+      isLeftToFiler(doc, node) &&
+      button(`👤 指定「${node.name}」的审批人`, () => pick(doc.no, at)),
   )
 
 async function pick(no: string, node: number) {

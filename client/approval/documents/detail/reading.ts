@@ -1,5 +1,4 @@
 /** A document for its readers and copy recipients, and the readers' confirmations. */
-import { nothing } from 'lit-html'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
 import { SCOPES, valueText } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
@@ -64,9 +63,9 @@ function ownPart({ no, readers, ccs }: ApprovalDocument) {
 }
 
 /** The card 传阅确认. `hint` stands in it while somebody hasn't confirmed. */
-export function confirmations(doc: ApprovalDocument, hint: View = nothing) {
+export function confirmations(doc: ApprovalDocument, hint?: View) {
   const { no, readers, urgeReadCount } = doc
-  if (!readers.length) return nothing
+  if (!readers.length) return false
   const unread = readers.filter(({ readAt }) => !readAt)
   const isLate = readOverdue(doc)
   const stateOf = (readAt?: string) =>

@@ -1,5 +1,4 @@
 /** The check of an invoice in a claim or in a purchase, and what the demonstration company reads off its photos. */
-import { nothing } from 'lit-html'
 import { type InvoiceFault, invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import { html, callout, type View } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
@@ -20,7 +19,7 @@ interface InvoiceForm<Invoice> {
 
 export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<Invoice>) {
   let passed: Invoice | undefined
-  let result: View = nothing
+  let result: View
   let photoCount = 0
   /** Counts the checks and readings. One that a newer one has overtaken changes nothing. */
   let runs = 0
@@ -31,7 +30,7 @@ export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<I
   }
 
   /** Takes back a passed check. The answer tells later whether this run is still the latest. */
-  function begin(meanwhile: View = nothing) {
+  function begin(meanwhile?: View) {
     const mine = ++runs
     passed = undefined
     tell(meanwhile)
@@ -75,7 +74,7 @@ export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<I
     get passed() {
       return passed
     },
-    view: () => html`<div role="status" ?hidden=${result === nothing}>${result}</div>`,
+    view: () => html`<div role="status" ?hidden=${!result}>${result}</div>`,
   }
 }
 

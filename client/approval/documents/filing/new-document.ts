@@ -1,6 +1,5 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
 import { yuan } from '../../../../api/money'
-import { nothing } from 'lit-html'
 import { claimAmount, isOverLimit, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { flowOf } from '../../../../api/approval/flows'
@@ -70,7 +69,7 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
       restored && callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`),
       panel(facts(['申请人', state.user], ['提交日期', today()])),
       section('', entries.view(), facts(['所在部门', myPlace().dept])),
-      claim?.view() ?? nothing,
+      claim?.view(),
       flow.view(),
       actionBar(
         button('💾 存草稿', saveDraft),

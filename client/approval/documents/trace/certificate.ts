@@ -1,5 +1,5 @@
 /** The printed certificate of a document, with its signatures, a watermark and a code against forgery. */
-import { nothing, svg } from 'lit-html'
+import { svg } from 'lit-html'
 import type { ApprovalDocument, LogEntry } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { ask } from '../../../kit/dialogs'
@@ -47,7 +47,7 @@ function certificate(doc: ApprovalDocument) {
     </table>
     <h2>审批流水（共 ${log.length} 条）</h2>
     ${printTable([[...LOG_HEADINGS, '签名'], ...log.map((entry, at) => [...logCells(entry, at), signatureOf(entry)])])}
-    ${log.length ? nothing : html`<p class="no-lines">暂无审批记录</p>`}
+    ${!log.length && html`<p class="no-lines">暂无审批记录</p>`}
     ${
       signed.length > 0 &&
       html`<h2>手写签名（${signed.length} 个）</h2>

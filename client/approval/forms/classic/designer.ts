@@ -97,13 +97,12 @@ function draw(editor: Editor) {
       nodes.length
         ? fieldStack(nodes.map((node, at) => nodeCard(editor, node, at)))
         : empty('暂无节点，请添加'),
-      FLOWS.by('type').has(type)
-        ? links(
-            link('流程图', () => show('vFlowChartByType', type)),
-            link('统计', () => show('vFlowStats', type)),
-            link('复制', () => copyFlowPicker(design)),
-          )
-        : undefined,
+      FLOWS.by('type').has(type) &&
+        links(
+          link('流程图', () => show('vFlowChartByType', type)),
+          link('统计', () => show('vFlowStats', type)),
+          link('复制', () => copyFlowPicker(design)),
+        ),
     ),
     newNodeCard(editor),
     timeLimit(editor),

@@ -1,5 +1,4 @@
 /** How long each node of a flow takes. The back end adds up the decisions. */
-import { nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/records'
@@ -54,7 +53,7 @@ export async function vFlowStats(type: string) {
     section(
       '各节点明细',
       tallies.map((tally, at) => nodePanel(tally, at, limit)),
-      documents ? nothing : empty('暂无该类型单据的审批记录'),
+      !documents && empty('暂无该类型单据的审批记录'),
     ),
     notes('耗时 = 单据进入本节点到处理完成的间隔', '平均耗时超过时限的节点标红，可针对性催办或调整审批人'),
   )

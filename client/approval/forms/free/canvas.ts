@@ -1,5 +1,5 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
-import { noChange, nothing } from 'lit-html'
+import { noChange } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Group, Lane, Step } from '../../../../api/approval/model'
 import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
@@ -47,7 +47,7 @@ export function flowTab() {
             <div><b class="one-line">👤 发起人</b></div>
             <p><span class="one-line">${state.user || '提交人'}</span>›</p>
           </div>
-          ${isGroup(steps[0]) ? nothing : plus('在最前面添加', () => nodeAddMenu(-1, []))}
+          ${!isGroup(steps[0]) && plus('在最前面添加', () => nodeAddMenu(-1, []))}
           ${isZooming ? noChange : mainLine(steps)}
           <div class="flow-end">流程结束</div>
         </div>
@@ -83,10 +83,7 @@ function listView(steps: Step[], lanes: Lane[], addHere?: () => void): View[] {
     if (isGroup(step)) return [groupView(step, lanes), plus('在汇合后添加', addAfter)]
     const isColumnHead = lanes.at(-1)?.parallel === false && step === steps.find((each) => !isGroup(each))
     const name = `在「${FREE_DOC.nodes[step]!.name}」后添加`
-    return [
-      nodeCard(step, isColumnHead),
-      isGroup(steps[place + 1]) ? nothing : plus(name, addHere ?? addAfter),
-    ]
+    return [nodeCard(step, isColumnHead), !isGroup(steps[place + 1]) && plus(name, addHere ?? addAfter)]
   })
 }
 

@@ -1,5 +1,4 @@
 /** The panel in which one node of the canvas is set up. It works on a copy, which "保存" puts into the draft. */
-import { nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
 import type { ApproverType, FlowNode, NodeKind, Condition, Operator } from '../../../../api/approval/model'
 import { KIND_LABELS } from '../../../../api/approval/flows'
@@ -157,7 +156,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
       manyChips('角色', asOptions([...new Set([...activePosts(), ...posts])]), posts, (posts) =>
         set({ posts }),
       ),
-      activePosts().length ? nothing : note('还没有员工填写职务，请先到员工档案里设置'),
+      !activePosts().length && note('还没有员工填写职务，请先到员工档案里设置'),
     ]),
     formPerson: note('由表单里第一个「人员」字段填写的人审批，发起人也可以填自己'),
     connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
@@ -167,7 +166,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
       '请选择该节点的审批人',
       html`<div class="approver-types">${Object.entries(APPROVER_COLUMNS).map(column)}</div>`,
     ),
-    further[atype] ?? nothing,
+    further[atype],
     captioned(
       '多人审批时采用的审批方式',
       html`<div>${radios('mode', MODES, mode, (mode) => set({ mode }))}</div>`,

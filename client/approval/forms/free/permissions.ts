@@ -1,5 +1,4 @@
 /** The designer's tab "权限设置". Publishing puts into force who may file and who sees the documents. */
-import { nothing } from 'lit-html'
 import { DEPT_MARK } from '../../../../api/approval/forms/rules'
 import type { PermissionGroup, Permissions } from '../../../../api/approval/forms/settings'
 import { html, actions, button, link, callout, card, facts, note, toast } from '../../../kit/page'
@@ -94,7 +93,7 @@ function groupPanel(group: PermissionGroup, at: number, groups: PermissionGroup[
   const remove = async () => (await ask(`删除「${group.name}」？`)) && change(() => groups.splice(at, 1))
   return html`<div class="panel">
     <div class="panel-head">
-      <b>${group.name} ${at ? nothing : tag('默认', 'blue')}</b>
+      <b>${group.name} ${!at && tag('默认', 'blue')}</b>
       ${link('编辑', () => editGroup(group))}${!!at && link('删除', remove)}
     </div>
     ${facts(

@@ -1,6 +1,5 @@
 /** Fills a shop with the products of a pasted or chosen sheet. */
 import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../../kit/file-text'
-import { nothing } from 'lit-html'
 import type { Imported } from '../../../../api/commerce/shop/catalogue'
 import type { Reply } from '../../../../api/contract'
 import { unreadText } from '../../../../api/csv'
@@ -31,7 +30,7 @@ export async function shImportOpen(site_id = 0): Promise<void> {
     text: field.text('或直接粘贴（支持 Excel 复制的制表符分隔）', { lines: 6, hint: SAMPLE }),
   })
   let read: Sheet | undefined
-  let preview: View = nothing
+  let preview: View
 
   function readText() {
     // The field's text has lost the blanks at its ends, of which a leading tab would be an empty first cell.

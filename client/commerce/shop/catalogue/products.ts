@@ -1,6 +1,5 @@
 /** The products tab: the product form, the categories, the list, and the export for marketplaces. */
 import { yuan } from '../../../../api/money'
-import { nothing } from 'lit-html'
 import { type ExportTarget, UNLIMITED } from '../../../../api/commerce/rules'
 import type { Catalogue, Category, Product } from '../../../../api/commerce/shop/catalogue'
 import type { Shop } from '../../../../api/commerce/shop/shops'
@@ -48,7 +47,7 @@ export function productsTab(around: Around): Body<Catalogue> {
         card(
           '分类',
           html`<div class="buttons">
-            ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
+            ${categories.map(categoryChip)}${!categories.length && '还没有分类'}
           </div>`,
           may('shop.edit') && link('+ 新增分类', addCategory),
         ),

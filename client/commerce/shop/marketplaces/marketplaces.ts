@@ -1,5 +1,4 @@
 /** A merchant's keys for the marketplaces' open platforms. */
-import { nothing } from 'lit-html'
 import type { MarketplaceAccount } from '../../../../api/commerce/connections'
 import { html, button, callout, card, facts, page, type View, toast } from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -73,7 +72,7 @@ function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceA
     }),
     note: field.text('备注（选填）', { value: account?.note, hint: '如：主店账号、负责人' }),
   })
-  let message: View = nothing
+  let message: View
   const tell = (view: View) => ((message = view), box.redraw())
 
   async function save() {

@@ -1,5 +1,4 @@
 /** A shop's own domain: saving it, checking where it points, and having its certificate served. */
-import { nothing } from 'lit-html'
 import { html, actions, button, link, callout, card, facts, notes, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
@@ -12,7 +11,7 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
   const entry = form({
     domain: field.text('域名', { required: '请输入域名', hint: '输入你的域名，如 example.com' }),
   })
-  let result: View = nothing
+  let result: View
   const tell = (view: View) => ((result = view), draw())
 
   const save = (typed: { domain: string }) =>
@@ -39,7 +38,7 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
     if (!(await ask('将自动申请 SSL 证书并配置，约需 1-2 分钟，继续？'))) return
     tell(callout('正在签发证书，请稍候（约 1-2 分钟）…'))
     const reply = await settled(apiPost('/shop/domain/apply'))
-    if (!reply.ok && reply.offline) return (tell(nothing), say('网络错误（可能超时，请稍后刷新看结果）'))
+    if (!reply.ok && reply.offline) return (tell(''), say('网络错误（可能超时，请稍后刷新看结果）'))
     if (!reply.ok) return tell(callout(reply.msg || '配置失败', 'red'))
     tell(
       callout(

@@ -1,5 +1,4 @@
 /** A company's several shops: opening and deleting them, and copying from one to the others. */
-import { nothing } from 'lit-html'
 import type { ListedShop, Shop, Synced } from '../../../../api/commerce/shop/shops'
 import { html, actions, button, card, dotted, toast } from '../../../kit/page'
 import { ask, askText, sheet } from '../../../kit/dialogs'
@@ -24,13 +23,11 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null) {
   const shopRow = (shop: ListedShop) =>
     row({
       title: shop.name,
-      mark: [shop.id === current?.id && tag('当前', 'blue'), shop.status ? nothing : tag('已停用')],
+      mark: [shop.id === current?.id && tag('当前', 'blue'), !shop.status && tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
       open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop) : undefined,
       end:
-        shop.id !== current?.id && may('shop.edit')
-          ? button('删除', () => deleteShop(shop), 'small danger')
-          : '',
+        shop.id !== current?.id && may('shop.edit') && button('删除', () => deleteShop(shop), 'small danger'),
     })
   return card(
     `🏬 我的网店（${shops.length}）`,

@@ -1,5 +1,4 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
-import { nothing } from 'lit-html'
 import { costOf } from '../../../../api/equipment/devices/costs'
 import type {
   Device,
@@ -48,7 +47,7 @@ export async function vEquipDetail(id: string) {
     actions(
       button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) ? 'main' : ''),
       button('🛠 报修', () => show('vDevFix', id), isStopped(device) && !toRepair ? 'main' : ''),
-      toRepair ?? nothing,
+      toRepair,
       may('device.edit') && button('✏️ 编辑', () => show('vEquipEdit', id)),
     ),
     may('device.edit') && lifeCycle(device),

@@ -1,5 +1,4 @@
 /** Two estimates from the ledger alone: a day's electricity, and the effectiveness of each device. */
-import { nothing } from 'lit-html'
 import { mean } from '../../../../api/equipment/devices/costs'
 import { roundedYuan, sum } from '../../../../api/money'
 import { button, callout, card, panel, empty, notes } from '../../../kit/page'
@@ -25,9 +24,8 @@ export async function vEquipEnergy() {
   const most = Math.max(0, ...uses.map(({ kwh }) => kwh))
   drawPage(
     { back: toHome(), title: '⚡ 设备能耗核算', sub: '装机功率 × 运行时长（当日估算）' },
-    isDemoCompany()
-      ? nothing
-      : callout(leading('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'vEnergy'), 'amber'),
+    !isDemoCompany() &&
+      callout(leading('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'vEnergy'), 'amber'),
     kpis(
       kpi('核算设备', uses.length, '台', '含功率参数'),
       kpi('当日电量', allKwh, 'kWh', '估算合计'),

@@ -1,5 +1,4 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
-import { nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
 import {
@@ -100,7 +99,7 @@ function chatList(): View {
   const ordered = CHATS.toSorted((a, b) => b.unread - a.unread)
   return SECTIONS.map(([key, title, isIn]) => {
     const chats = ordered.filter(isIn)
-    if (!chats.length) return nothing
+    if (!chats.length) return false
     const unread = sum(chats, (chat) => chat.unread)
     return fold(
       html`${title} ${chats.length} ${!!unread && tag(`${upTo99(unread)} 条未读`, 'red')}`,

@@ -1,5 +1,5 @@
 /** How each kind of message looks. */
-import { nothing, type TemplateResult } from 'lit-html'
+import { type TemplateResult } from 'lit-html'
 import { html, link, type View, toast } from '../../../kit/page'
 import { tag } from '../../../kit/records'
 import { fileMeta, isPictureName } from '../../../kit/file-kinds'
@@ -42,9 +42,9 @@ export function bubble(chat: Chat, message: Message, before?: Message, isFound =
       @pointerdown=${(event: PointerEvent) => hold && onLongPress(event, hold)}
       @contextmenu=${(event: Event) => hold && !isMarking() && (event.preventDefault(), hold())}
     >
-      ${selection && tick(selection.has(message))} ${own ? nothing : avatar({ name })}
+      ${selection && tick(selection.has(message))} ${!own && avatar({ name })}
       <div>
-        ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
+        ${!own && !goesOn && html`<small class="who">${name}</small>`} ${content(chat, message)}
         <small class="state num">${time}${own && stateOf(chat, message)}</small>
       </div>
     </div>`
@@ -84,7 +84,7 @@ function stateOf(chat: Chat, message: Message) {
   }
   if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
   if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
-  if (readN === undefined) return nothing
+  if (readN === undefined) return false
   const receipt =
     readN >= total ? html`<span class="seen">✓✓ 全部已读</span>` : html`<span>✓ 已读 ${readN}/${total}</span>`
   return link(html`${receipt} ›`, () => showRead(chat, message))

@@ -195,7 +195,7 @@ function inputRow(chat: Chat) {
 
 /** A colleague with an account can be rung. */
 function callButtons(chat: Chat) {
-  if (!calledIn(chat)) return nothing
+  if (!calledIn(chat)) return false
   return html`<button class="icon" aria-label="拨打语音通话" @click=${() => callColleague(chat, 'voice')}>
       📞
     </button>
@@ -208,7 +208,7 @@ function unread(chat: Chat, list: Message[]) {
   const open = list.findLast(
     ({ readN, total, waits, refused }) => total && readN! < total && !waits && !refused,
   )
-  if (!open) return nothing
+  if (!open) return false
   const left = open.total! - open.readN!
   return html`<p class="hint">
     <span

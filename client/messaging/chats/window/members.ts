@@ -1,5 +1,4 @@
 /** The members of a group. The company's group has everybody with an account; the demonstration's can be changed. */
-import { nothing } from 'lit-html'
 import type { GroupMember } from '../../../../api/messaging/chat-tools'
 import { html, actions, button, notes, dotted } from '../../../kit/page'
 import { ask, menu, say } from '../../../kit/dialogs'
@@ -17,7 +16,7 @@ import { membershipOf } from '../demo-groups'
 const ROLES = {
   owner: { color: '#c2410c', mark: tag('群主', 'amber') },
   admin: { color: '#7c3aed', mark: tag('管理员', 'pur') },
-  member: { color: '#2563eb', mark: nothing },
+  member: { color: '#2563eb', mark: '' },
 }
 
 export async function vMembers(chatId: string) {
@@ -39,10 +38,7 @@ export async function vMembers(chatId: string) {
         title: name,
         mark: ROLES[role].mark,
         text: dotted(dept, pos || '员工'),
-        end:
-          mayRemove && role !== 'owner'
-            ? button('移出', () => removeMember(chat, name), 'small danger')
-            : undefined,
+        end: mayRemove && role !== 'owner' && button('移出', () => removeMember(chat, name), 'small danger'),
       }),
     ),
     chat.ckey && notes('全员群包含公司里每一位有登录账号的同事，开通账号即入群，停用账号即退群'),

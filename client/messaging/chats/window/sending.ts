@@ -132,12 +132,10 @@ function sendFiles(chat: Chat, files: File[]) {
 export function messageMenu(chat: Chat, message: Message) {
   const { code, file, voice } = message
   menu('', [
-    ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadFile(file)] as const] : []),
-    ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
-    ...(voice ? [['转文字', () => voiceToText(chat, message)] as const] : []),
-    ...(isOwn(message) && (!chat.ckey || may('chat.edit'))
-      ? [['撤回', () => recall(chat, message)] as const]
-      : []),
+    !!file?.objUrl && !voice && ['⬇ 下载文件', () => downloadFile(file)],
+    !!code && ['复制代码', () => copyCode(message)],
+    !!voice && ['转文字', () => voiceToText(chat, message)],
+    isOwn(message) && (!chat.ckey || may('chat.edit')) && ['撤回', () => recall(chat, message)],
     ['删除', () => deleteMessage(chat, message), 'danger'],
   ])
 }

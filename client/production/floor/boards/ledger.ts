@@ -72,8 +72,8 @@ function shiftRow(shift: Shift) {
       hours && `在岗时长 ${hours} 小时`,
     ].filter(Boolean),
     buttons:
-      outQty && (may(PLANNING) || (may('mes.edit') && isOwnOfToday))
-        ? button('数量有误', () => correctShift(shift), 'small')
-        : undefined,
+      !!outQty &&
+      (may(PLANNING) || (may('mes.edit') && isOwnOfToday)) &&
+      button('数量有误', () => correctShift(shift), 'small'),
   })
 }

@@ -1,5 +1,4 @@
 /** Step codes as files, and the panel at the foot of the screen that offers the last file again. */
-import { nothing } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { html, actions, button, card, note, type View, toast } from '../../../kit/page'
@@ -14,7 +13,7 @@ import { pdfFromCanvases } from './pdf'
 /** One for each opening of a screen, which draws `panel()` last. */
 export function downloads() {
   const parts: Parts = new Set()
-  let result: View = nothing
+  let result: View
 
   function showResult(title: string, body: View) {
     result = html`<div class="floor-result">${card(title, body)}</div>`

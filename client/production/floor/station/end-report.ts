@@ -1,6 +1,5 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { yuan } from '../../../../api/money'
-import { nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import {
   type EnergyRow,
@@ -109,13 +108,12 @@ function drawReport(
       callout(
         `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
       ),
-      shift
-        ? nothing
-        : callout(
-            html`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账
-            ${button('▶ 去上工打卡', () => show('vStepScan', code), 'small main')}`,
-            'amber',
-          ),
+      !shift &&
+        callout(
+          html`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账
+          ${button('▶ 去上工打卡', () => show('vStepScan', code), 'small main')}`,
+          'amber',
+        ),
       kind === 'none'
         ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
         : [
@@ -159,6 +157,6 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
       html`<b>${yuan(energy.cost)}</b>`,
       `（在岗 ${energy.hours} h）`,
     ],
-    ended.in ? nothing : ['\n', toned('没有未下工的记录，以上内容未记入台账', 'amber')],
+    !ended.in && ['\n', toned('没有未下工的记录，以上内容未记入台账', 'amber')],
   ]
 }

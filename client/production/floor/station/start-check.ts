@@ -1,5 +1,4 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
-import { nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
 import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { isHandedOn, servingRow } from '../../../../api/production/floor/needs'
@@ -98,7 +97,7 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
 
 function deviceWarning(code: string) {
   const duty = devOnDuty()
-  if (!duty || duty.code === code) return nothing
+  if (!duty || duty.code === code) return false
   const where = `本机已在「${stepAt(duty.code)?.step.name ?? duty.code}」在岗（${duty.name}）`
   return [
     callout(`${where}\n· 选「专职」→ 需先回原工位下班\n· 选「兼管」→ 两个工位同时保留`, 'amber'),

@@ -1,5 +1,4 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
-import { nothing } from 'lit-html'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
@@ -132,7 +131,7 @@ function dutyPanel({ step, code }: Station, ...buttons: unknown[]) {
 /** The unfinished dispatches of the step. Their workers' reports count on them. */
 function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
   const open = orders.filter((order) => order.rt === routing.code && order.stepId === step.id)
-  if (!open.length) return nothing
+  if (!open.length) return false
   return card(
     '本工序派工单',
     rows(open, (order) =>

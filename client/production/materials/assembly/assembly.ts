@@ -1,5 +1,4 @@
 /** Turning semi-finished goods into finished ones: by a routing on the assembly line, or one into one. */
-import { nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../../api/production/materials/assembly/routings'
 import {
@@ -104,7 +103,7 @@ export async function vAsmLine() {
 }
 
 function needsOf(good: FinishedGood | undefined, qty: number) {
-  if (!good) return nothing
+  if (!good) return false
   const { sku: fg } = good
   const routing = routingOf(ASSEMBLY_ROUTINGS, fg)
   const needs = assemblyNeeds(partsOf(good, routing), usableStock(), WEIGHTS, qty)
@@ -125,7 +124,7 @@ function needsOf(good: FinishedGood | undefined, qty: number) {
 }
 
 function needsTable(title: string, needs: PartNeed[]) {
-  if (!needs.length) return nothing
+  if (!needs.length) return false
   const lacks = ({ okWh, unfit, short }: PartNeed) =>
     !okWh ? '该仓无货' : unfit ? `库存按「${unfit}」计量` : `缺 ${fmt(short)}`
   const enough = ({ row, wantWh }: PartNeed) => (row!.wh === wantWh ? '够' : `够（${whOf(row!.wh).name}）`)

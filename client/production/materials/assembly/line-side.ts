@@ -1,5 +1,4 @@
 /** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
-import { nothing } from 'lit-html'
 import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
 import type { Stored } from '../../../../api/records'
 import type { NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
@@ -284,7 +283,7 @@ export async function vSemiLedger() {
           may('mes.edit') && [
             '操作',
             ({ assembly: id, ...moved }) =>
-              moved.type === 'in' ? undoOutput(moved) : id ? undoAssembly({ ...moved, id }) : nothing,
+              moved.type === 'in' ? undoOutput(moved) : !!id && undoAssembly({ ...moved, id }),
             'acts',
           ],
         ],

@@ -1,5 +1,4 @@
 /** Reports of assembly work, with their wages beside the crew's quota. */
-import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type {
   FinishedGood,
@@ -99,7 +98,7 @@ function whole({
 
 function expected(report: ReportFields, goods: FinishedGood[]) {
   const routing = ASSEMBLY_ROUTINGS.by('code').get(report.art)
-  if (!routing) return nothing
+  if (!routing) return false
   const { qty, hours, mode } = report
   const { crew, wage, quota, stdHours, efficiency } = assemblyWage(routing, report)
   const against =

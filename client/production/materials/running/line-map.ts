@@ -1,7 +1,7 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
 import { amountsText } from '../../../kit/amounts'
-import { nothing } from 'lit-html'
 import { yuan, percent } from '../../../../api/money'
+import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
@@ -134,7 +134,7 @@ function instructions(line: Line, stations: Station[]) {
       ...station.uses.map(
         ({ kind, name, perH, unit }) => html`${kindTag(kind)} ${name} ${fmt(perH)} ${unit}`,
       ),
-      station.uses.length ? nothing : '—',
+      !station.uses.length && '—',
       energyText(station) && `⚡${energyText(station)}`,
     )
   return table(

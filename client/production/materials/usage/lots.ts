@@ -69,9 +69,10 @@ export async function vLotExpiry() {
           [
             '操作',
             ({ id, st, qty }) =>
-              qty && LOT_STATES[st].unusual
-                ? may('wms.edit') && step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting)
-                : '',
+              qty > 0 &&
+              LOT_STATES[st].unusual &&
+              may('wms.edit') &&
+              step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
           ],
         ],
         {

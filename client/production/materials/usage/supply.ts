@@ -1,5 +1,4 @@
 /** Whether the lines have enough: picks into the line-side store, shortages of the running jobs, and hours of cover. */
-import { nothing } from 'lit-html'
 import {
   cover,
   hourlyTotals,
@@ -75,9 +74,7 @@ export async function vMatPick() {
     card('线边仓耗材库存', pickTable(rows, lines)),
     short.length
       ? [callout(advice, 'amber'), may('mes.edit') && button('📥 一键补领全部', pickAll, 'main')]
-      : rows.length
-        ? callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green')
-        : nothing,
+      : rows.length > 0 && callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
     !!count && card('领用记录', pickLog(picks.rows)),
     notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
   )

@@ -1,5 +1,4 @@
 /** The schedule: its orders, a board by device, and its figures. */
-import { nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
@@ -60,7 +59,7 @@ function orderCard(order: PlannedOrder) {
     ],
     buttons: [
       nextStep(order),
-      st === '排产中' ? nothing : button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => advance(order), 'small'),
+      st !== '排产中' && button(`转为${NEXT_STATUS[st] ?? '生产中'}`, () => advance(order), 'small'),
       button('删除', () => deleteOrder(order), 'small danger'),
     ],
   })

@@ -1,12 +1,12 @@
 /** Choosing an industry, whose standard operations are then filled in. */
 import type { Reply } from '../../../../api/contract'
 import type { Industry } from '../../../../api/shell/industries'
-import { button, type View, toast } from '../../../kit/page'
+import { button, type View } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { apiGet } from '../../../shell/requests/rest'
 import { here } from '../../../shell/routing/routing'
-import { saved } from '../../../shell/requests/service'
+import { saved, loaded } from '../../../shell/requests/service'
 
 interface Offer {
   title: string
@@ -17,8 +17,8 @@ interface Offer {
 }
 
 export async function offerIndustries({ title, warning, beside, apply }: Offer) {
-  const reply = await here(apiGet('/ind/list'))
-  if (!reply.ok) return toast('加载失败', false)
+  const offered = await loaded(apiGet('/ind/list'))
+  if (!offered) return
   sheet(title, (box) => {
     const choose = ({ code }: Industry) => {
       box.close()
@@ -26,9 +26,7 @@ export async function offerIndustries({ title, warning, beside, apply }: Offer) 
     }
     return [
       warning,
-      rows(reply.data.list, (each) =>
-        row({ title: each.name, end: beside?.(each), open: () => choose(each) }),
-      ),
+      rows(offered.list, (each) => row({ title: each.name, end: beside?.(each), open: () => choose(each) })),
       button('取消', box.close),
     ]
   })

@@ -139,16 +139,16 @@ async function editWages() {
 }
 
 export async function openMaterialProperties(industry: string) {
-  const reply = await here(apiGet(`/ind/detail?code=${encodeURIComponent(industry)}`))
-  if (!reply.ok) return toast('加载失败', false)
-  const names = (reply.data.fields ?? '').split(',').filter(Boolean)
+  const detail = await loaded(apiGet(`/ind/detail?code=${encodeURIComponent(industry)}`))
+  if (!detail) return
+  const names = (detail.fields ?? '').split(',').filter(Boolean)
   const entries = LOCAL_MATERIALS.slice(0, 20).map((material) => {
     const fields = names.map(
       (name) => [name, field.text(name, { value: material.ext?.[name], hint: name, max: 100 })] as const,
     )
     return { material, before: material.ext, typed: form(Object.fromEntries(fields)) }
   })
-  sheet(`${reply.data.name ?? '行业'} · 物料属性`, (box) => {
+  sheet(`${detail.name ?? '行业'} · 物料属性`, (box) => {
     function save() {
       for (const { material, before, typed } of entries) {
         const held = LOCAL_MATERIALS.now(material)

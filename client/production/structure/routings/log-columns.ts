@@ -1,6 +1,6 @@
 /** What the routings' screens draw alike. */
-import { nothing } from 'lit-html'
 import { unitYuan, yuan } from '../../../../api/money'
+import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { SEES_WAGES } from '../../../../api/production/duties'
@@ -15,7 +15,7 @@ export function routingFacts({ code, steps, base, unit }: Routing) {
 
 /** Tells whoever sees nobody else's wages that they don't see the reports with them, either. */
 export const ownReportsOnly = () =>
-  may(SEES_WAGES) ? nothing : callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
+  !may(SEES_WAGES) && callout('这里只有你自己的报工。同事的报工连着工资，由主管查看', 'gray')
 
 /** "2.装配". What was reported on a whole work order is no operation, and has no place among them. */
 export const stepText = ({ seq, step }: Pick<ProcessLog, 'seq' | 'step'>) => (seq ? `${seq}.${step}` : step)

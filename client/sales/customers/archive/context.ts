@@ -1,5 +1,4 @@
 /** The archive is reached from two sides. `from` says from which, and so where its screens lead back to. */
-import { nothing } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { kindOf } from '../../../../api/sales/customers/party-rules'
 import { approvalTabBar } from '../../../approval/forms/tab-bar'
@@ -13,7 +12,7 @@ import { KIND_WORD } from '../party-details'
 export type From = 'erp' | 'appr' | 'contracts' | 'costctr'
 
 /** The last part of every archive page. */
-export const foot = (from: From) => (from === 'erp' ? nothing : approvalTabBar('设置'))
+export const foot = (from: From) => from !== 'erp' && approvalTabBar('设置')
 
 /** Opens the record's page, to which its forms return. */
 export function showRecord(id: string, from: From): Promise<void> {

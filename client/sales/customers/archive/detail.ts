@@ -1,5 +1,4 @@
 /** One customer or supplier, with all that hangs on it. */
-import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { BUILT_IN } from '../../../../api/approval/templates'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
@@ -95,7 +94,7 @@ function figures(customer: Customer) {
 }
 
 function ordersSection({ orders }: PartyFile) {
-  if (!orders.length) return nothing
+  if (!orders.length) return false
   return card(
     `关联订单（${orders.length}）`,
     rows(orders.slice(0, 5), (order) => {
@@ -117,7 +116,7 @@ function receiptsSection({ receipts }: PartyFile) {
     row({
       title: tinted(yuan(amount), 'green'),
       end: at,
-      text: [`${no} ｜ ${way} ｜ ${by}`, note].filter(Boolean),
+      text: [`${no} ｜ ${way} ｜ ${by}`, note],
     }),
   )
 }

@@ -1,6 +1,5 @@
 /** The archive's form for a customer or supplier. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { nothing } from 'lit-html'
 import type { CustomerFile, SupplierFile } from '../../../../api/sales/customers/archive'
 import type { Customer, PartyKind, Supplier } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
@@ -37,7 +36,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
           next: showDetail,
         }),
       {
-        live: () => (assigns() ? nothing : facts(['负责人', party.owner], ['协同人', party.collabs.join()])),
+        live: () => !assigns() && facts(['负责人', party.owner], ['协同人', party.collabs.join()]),
       },
     ),
     foot(from),

@@ -1,5 +1,4 @@
 /** What the check and the review's record both show. */
-import { nothing } from 'lit-html'
 import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
 import { tag, tags, tinted, row, rows } from '../../../kit/records'
@@ -10,7 +9,7 @@ import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 
 export const scoreText = (score: number) => tinted(`${score} 分`, scoreBand(score).colour)
 
-export function scoreCard(score: number, title: string, line: string, below: View = nothing) {
+export function scoreCard(score: number, title: string, line: string, below?: View) {
   return html`<section class="card">
     <b class="review-score">${tinted(score, scoreBand(score).colour)}</b>
     <div><b>${title}</b></div>

@@ -1,5 +1,4 @@
 /** The page of one sales or supply contract. */
-import { nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
 import type { ContractFile } from '../../../../api/sales/customers/contracts'
@@ -41,7 +40,7 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
         worthText(amount, (known) => `¥${wan(known)}`),
       ),
       kpi('剩余有效期', isExpired(left) ? '已到期' : `${left} 天`, '', '', left < 30 ? 'dn' : ''),
-      sale ? nothing : kpi('关联采购单', documents.length),
+      !sale && kpi('关联采购单', documents.length),
     ),
     card(
       '合同信息',
@@ -71,7 +70,7 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
       ],
       button('返回', sale ? back[1] : () => showRecord(party, from)),
     ),
-    sale ? nothing : foot(from),
+    !sale && foot(from),
   )
 }
 

@@ -1,6 +1,5 @@
 /** Sales, purchase and labour contracts on one screen. */
 import { ASSIGNING } from '../../../../api/sales/customers/duties'
-import { nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { contractState } from '../../../../api/org/employee-rules'
 import type { Employee } from '../../../../api/org/people'
@@ -87,7 +86,7 @@ export async function vContractsHub() {
         tab,
         choose,
       ),
-      tab === 'labor' ? nothing : adding('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier')),
+      tab !== 'labor' && adding('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier')),
       ways(button('🔍 合同审查', () => show('vCtrReview'))),
       tab === 'labor'
         ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)

@@ -54,7 +54,7 @@ function contractRow(contract: Registered) {
     text: [
       dotted(code, cus, worded(type)),
       spread(yuan(amt), `签 ${shownDay(sign, signed)} ～ 到期 ${shownDay(due, end)}`),
-      ...(note ? [`备注 ${note}`] : []),
+      note && `备注 ${note}`,
     ],
     buttons: [
       button(

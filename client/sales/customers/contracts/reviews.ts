@@ -1,6 +1,5 @@
 /** The records of contract reviews, and deciding one. */
 import { RUNS_COMPANY } from '../../../../api/rights'
-import { nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 import { html, adding, button, ways, callout, card, fold, notes, page, minuteOf } from '../../../kit/page'
@@ -59,22 +58,16 @@ export async function vCtrReviewDetail(id: number) {
     fold('合同正文', html`<p class="lines">${review.text}</p>`),
     elementsCard(items),
     advice.length > 0 && card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t))),
-    card('审核流转', [
-      steps(review),
-      review.flow.length ? nothing : html`<p class="note">未进入审批流程</p>`,
-    ]),
-    waiting
-      ? review.may_act
-        ? card(waiting.title, decision(review))
-        : callout(`当前节点审批人：${waiting.name}`)
-      : nothing,
+    card('审核流转', [steps(review), !review.flow.length && html`<p class="note">未进入审批流程</p>`]),
+    waiting &&
+      (review.may_act ? card(waiting.title, decision(review)) : callout(`当前节点审批人：${waiting.name}`)),
     review.may_continue &&
       button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main'),
   )
 }
 
 function steps({ submitter, created_at, status, flow, steps }: Review) {
-  if (REVIEW_STATES[status].draft) return nothing
+  if (REVIEW_STATES[status].draft) return false
   return timeline([
     { title: `📤 客户确认提交 · ${submitter} · ${minuteOf(created_at)}`, colour: 'blue' },
     ...flow.flatMap(({ title, name }, at) => {

@@ -160,7 +160,7 @@ function follows({ follows }: CrmDetail) {
     ({ at, type, owner, content, next_date }) =>
       row({
         title: dotted(minuteOf(at), FOLLOW_WAYS[type as FollowWay]?.[1] ?? '跟进', owner),
-        text: [html`<span class="lines">${content}</span>`, ...(next_date ? [`下次跟进 ${next_date}`] : [])],
+        text: [html`<span class="lines">${content}</span>`, next_date && `下次跟进 ${next_date}`],
       }),
     '暂无跟进',
   )

@@ -1,6 +1,5 @@
 /** The CRM's opportunities by stage, and the funnel that they make. */
 import { yuan } from '../../../../api/money'
-import { nothing } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import {
   CRM_STAGES,
@@ -34,7 +33,7 @@ export function opportunitiesTab(groups: Pipeline) {
   const found = STAGE_KEYS.filter((stage) => groups[stage].count)
   return [
     may('crm.edit') && adding('+ 新建商机', editOpportunity),
-    found.length ? nothing : panel(empty('还没有商机')),
+    !found.length && panel(empty('还没有商机')),
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]

@@ -1,5 +1,4 @@
 /** The chain's work orders, as a list and by production line. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
@@ -164,7 +163,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
   const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => !WO_STATES[status].begun).length
   return [
     callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
-    groups.length ? nothing : empty('暂无在产工单', may('chain.view') && toOrders()),
+    !groups.length && empty('暂无在产工单', may('chain.view') && toOrders()),
     groups.map(({ line_name, list }) =>
       card(line_name, list.length ? rows(list, draw) : html`<p class="note">空闲</p>`, `${list.length} 单`),
     ),

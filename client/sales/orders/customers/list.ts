@@ -1,5 +1,4 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { inLargeUnit, percent, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
@@ -46,7 +45,7 @@ export async function openCustomers() {
         ),
       ),
       card('客户列表', [
-        rows((first ?? CUSTOMERS).filter(matches), customerRow, first ? nothing : '未找到符合条件的客户'),
+        rows((first ?? CUSTOMERS).filter(matches), customerRow, !first && '未找到符合条件的客户'),
         restComing(!!first),
       ]),
     )

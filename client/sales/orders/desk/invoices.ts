@@ -1,5 +1,4 @@
 /** Sales invoices and the request for one. */
-import { nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { roundedYuan } from '../../../../api/money'
 import type { CustomerOrder, Invoice } from '../../../../api/sales/orders/desk'
@@ -123,7 +122,7 @@ const ordersText = (orders: object) =>
     .join('、')
 
 function nextStep(invoice: Invoice) {
-  if (!may(INVOICING)) return nothing
+  if (!may(INVOICING)) return false
   const { waiting, issued } = INVOICE_STATES[invoice.st]
   if (waiting)
     return [step('开票', () => issueInvoice(invoice), true), link('撤回', () => withdrawRequest(invoice))]

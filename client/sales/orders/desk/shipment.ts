@@ -1,5 +1,4 @@
 /** A shipment out of a finished-goods warehouse. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
@@ -268,6 +267,6 @@ function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?
 
 function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string; goods?: string }) {
   const row = stockByKey(goods)
-  if (!order || !row || has(orders, order, goods)) return nothing
+  if (!order || !row || has(orders, order, goods)) return false
   return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
 }
