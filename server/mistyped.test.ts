@@ -1,5 +1,6 @@
 /** Whoever has mistyped a price puts it right where it was typed, and all that was entered with it since follows. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { DAY } from '../api/times'
 import { ROUTINGS } from './production/structure/records'
 import { PURCHASES } from './purchasing/orders/orders'
 import { shareTestApp } from './testing/app'
@@ -124,6 +125,16 @@ test('3. a rate of ¥25 for ¥2.5, corrected after three have reported, one of w
   // A rise from today on asks the same, and is paid all day.
   await post('/route/save', { code: rt, was: { steps }, now: { steps: more } })
   expect(await wages()).toBe(78)
+  // What is made today was promised that, so less is paid only from tomorrow, also for what is reported later.
+  const less = more!.map((step) => ({ ...step, rate: 2 }))
+  await post('/route/save', { code: rt, was: { steps: more }, now: { steps: less } })
+  await plant.ways.工序报工(10, no, 1)
+  expect(await wages()).toBe(108)
+  const now = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: now + DAY })
+  await plant.ways.工序报工(10, no, 1)
+  vi.useFakeTimers({ toFake: ['Date'], now })
+  expect(await wages()).toBe(128)
 })
 
 test.each([

@@ -1,7 +1,7 @@
 /** What work earns is a fact of its day: work of an earlier day that is entered now is paid as it was then. */
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
 import type { RoutingStep } from '../../../api/production/structure/routings'
-import { dayText } from '../../../api/times'
+import { dayText, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 
 export const formerPriceTables = [
@@ -60,15 +60,45 @@ export async function replacePrices(
       where company = ${session.company} and rt = ${rt} and until = ${until}`
 }
 
+/** A price until the end of a day, and the higher one that was promised for the day after it, and lowered on that. */
+type Former = Priced & { promised?: Priced }
+
+/** What is made today was promised the price that is being lowered, so the lower one holds from tomorrow. */
+export async function keepPromises(
+  { sql, session }: InCompany,
+  rt: string,
+  before: readonly Priced[],
+  all: readonly Priced[],
+) {
+  const until = dayText(-1)
+  const [row] = await sql<{ priced: string }>`select priced from former_prices
+    where company = ${session.company} and rt = ${rt} and until = ${until}`
+  const priced = (JSON.parse(row?.priced ?? '[]') as Former[]).map((each) => {
+    const [was, now] = [before, all].map((steps) => steps.find(({ id }) => id === each.id))
+    if (!was || !now) return each
+    const best = each.promised && isLower(was, each.promised) ? each.promised : was
+    return { ...each, promised: isLower(now, best) ? { ...best, ins: undefined } : undefined }
+  })
+  await sql`update former_prices set priced = ${JSON.stringify(priced)}
+    where company = ${session.company} and rt = ${rt} and until = ${until}`
+}
+
+export const isLower = (one: Priced, other: Priced) =>
+  (['mode', 'wage_type', 'unit', 'outUnit'] as const).every((key) => one[key] === other[key]) &&
+  rateOf(one) < rateOf(other)
+
 /** All of them with their prices of that day, and after them what had a price and is gone. */
 export async function pricedOn<Each extends Priced>(
   { sql, session }: InCompany,
   { rt, day, now }: { rt: string; day: string; now: readonly Each[] },
 ): Promise<Each[]> {
-  if (day >= dayText()) return [...now]
-  const rows = await sql<{ priced: string }>`select priced from former_prices
-    where company = ${session.company} and rt = ${rt} and until >= ${day} order by until`
-  const former = rows.flatMap(({ priced }): Each[] => JSON.parse(priced))
+  const dayBefore = dayText(-1, instantOf(day))
+  const rows = await sql<{ until: string; priced: string }>`select until, priced from former_prices
+    where company = ${session.company} and rt = ${rt} and until >= ${dayBefore} order by until`
+  const former = rows.flatMap(({ until, priced }): Each[] => {
+    const then: (Each & { promised?: Each })[] = JSON.parse(priced)
+    return until >= day ? then : then.flatMap(({ promised }) => promised ?? [])
+  })
   const then = now.map((each) => {
     const isSame = ({ id, unit, outUnit }: Each) =>
       id === each.id && unit === each.unit && outUnit === each.outUnit

@@ -15,7 +15,7 @@ import { eitherWorkOrder } from '../orders/chained'
 import { payOnOrder } from '../orders/progress'
 import { type Pay, payFor } from '../work-done/wages'
 import { workMovesOf } from '../work-done/work-moves'
-import { type Priced, rateOf, replacePrices } from './former-prices'
+import { isLower, keepPromises, type Priced, rateOf, replacePrices } from './former-prices'
 import { dropLog, keepLog, PROCESS_LOGS } from './process-logs'
 
 interface Change {
@@ -31,29 +31,33 @@ export async function correctRates(change: Acting, { rt = '', prod = '标准工�
   const changed = before.flatMap((each) => {
     const other = now.find(({ id }) => id === each.id)
     const figure = other && changedTerm(each, other)
-    return figure ? { ...each, figure } : []
+    return figure ? { ...each, figure, isLowered: isLower(other, each) } : []
   })
   const [first] = changed
   if (!first) return
-  const paid: ProcessLog[] = []
+  const paid: { log: ProcessLog; isLowered: boolean }[] = []
   for (const log of await paidLately(change)) {
     const at = changed.find((each) => (rt ? log.rt === rt && log.stepId === each.id : log.step === each.name))
     if (!at || !isPaidBy(log, at)) continue
     // Standard hours stand for those that nobody has told.
     const { worked } = at.figure === '标准工时' ? ((await workMovesOf(change, log.no)) ?? {}) : {}
-    if (!worked) paid.push(log)
+    if (!worked) paid.push({ log, isLowered: at.isLowered })
   }
   const promised = await promisedAt(change, changed)
   const used = `${paid.length + promised.length} 条报工`
   const what = [prod, ...changed.map(({ name }) => name)].join(' ')
   if (!(paid.length + promised.length)) return
-  const hasNeverHeld = await wasMistyped(change, { what, used, figure: first.figure })
+  const lowered = changed.filter(({ isLowered }) => isLowered)
+  const since =
+    lowered.length === changed.length ? '从明天起' : lowered.length ? '从今天起，降价的从明天起' : undefined
+  const hasNeverHeld = await wasMistyped(change, { what, used, figure: first.figure, since })
   if (hasNeverHeld) await replacePrices(change, rt, changed, now)
+  else await keepPromises(change, rt, before, now)
   // From today on means all day.
-  const isDue = (day: string) => hasNeverHeld || day >= dayText()
-  for (const log of paid) if (isDue(log.date)) await payAnew(change, log)
-  for (const { id, day } of promised)
-    if (isDue(day))
+  const isDue = (day: string, isLowered: boolean) => hasNeverHeld || (day >= dayText() && !isLowered)
+  for (const { log, isLowered } of paid) if (isDue(log.date, isLowered)) await payAnew(change, log)
+  for (const { id, day, isLowered } of promised)
+    if (isDue(day, isLowered))
       await change.sql`update prod_reports set pay = '' where company = ${change.session.company} and id = ${id}`
 }
 
@@ -68,7 +72,10 @@ const isPaidBy = ({ rate, unset }: Pick<Pay, 'rate' | 'unset'>, each: Priced) =>
   unset ? !rateOf(each) : rate === rateOf(each)
 
 /** What waits for its confirmation is to be paid by the rate of its day. Without a promise, that is looked up then. */
-async function promisedAt({ sql, session }: InCompany, changed: readonly Priced[]) {
+async function promisedAt(
+  { sql, session }: InCompany,
+  changed: readonly (Priced & { isLowered: boolean })[],
+) {
   const waiting = await sql<{
     id: number
     name: string
@@ -76,9 +83,10 @@ async function promisedAt({ sql, session }: InCompany, changed: readonly Priced[
     pay: string
   }>`select id, op_name as name, wd as day, pay from prod_reports
     where company = ${session.company} and status in ${states(REPORT_STATES, 'waiting')} and pay <> ''`
-  return waiting.filter(({ name, pay }) => {
+  return waiting.flatMap(({ id, name, day, pay }) => {
     const promise: Pay = JSON.parse(pay)
-    return changed.some((each) => each.name === name && isPaidBy(promise, each))
+    const at = changed.find((each) => each.name === name && isPaidBy(promise, each))
+    return at ? { id, day, isLowered: at.isLowered } : []
   })
 }
 
