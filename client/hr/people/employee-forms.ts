@@ -144,7 +144,7 @@ function fullForm(employee: Employee) {
           salary === FIRST_SALARY && join && join > monthBefore(thisMonth()) ? join : `${thisMonth()}-01`,
         max: dayText(),
         required: true,
-        note: '之前的工资、考勤和产量仍按原来的月薪、岗位和部门计。原来填错的，请选入职日期',
+        note: '月中才调薪、调岗或计件改月薪的，请选实际那天：之前的日子仍按原来的计。原来填错的，请选入职日期',
         // Of an account's record, nothing has been said before.
         when: () => isMoved && Boolean(join || !enrolled),
       }),

@@ -32,7 +32,9 @@ interface Terms {
 
 /** The terms of a month, oldest first. Each day is paid by its own. */
 export function termsIn(employee: Employee, month: string): Terms[] {
-  const ends = employee.past?.flatMap(({ until }) => (until.startsWith(month) ? until : [])) ?? []
+  const { past = [], join = '' } = employee
+  // What held until their first day was never said of a day's work.
+  const ends = past.flatMap(({ until }) => (until.startsWith(month) && until >= join ? until : []))
   let next = `${month}-01`
   return [...new Set([...ends, lastDayOf(month)])].map((until) => {
     const [from, record] = [next, recordOn(employee, until)]
