@@ -130,7 +130,7 @@ export interface Lists {
   assess: Assessment
   assessTypes: AssessType
   attGroups: AttGroup
-  /** Without `deptId`, of all departments. With `emp`, of that employee alone. */
+  /** Without `deptId`, of all departments. With `emp`, not of a whole one, but of that employee and whoever else has figures. */
   salaryCalcs: Calculation & { deptId?: number; emp?: string; figures: Record<string, Figures> }
   payLog: PayChange
   fieldPunches: FieldPunch

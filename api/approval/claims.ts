@@ -1,6 +1,6 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
 import { round, yuan } from '../money'
-import type { ApprovalDocument } from './documents/record'
+import type { ApprovalDocument, DocumentNode } from './documents/record'
 import type { FlowNode } from './model'
 import { isPayout, nodeOf, stopsAt } from './flows'
 import type { Who } from '../org/who'
@@ -27,9 +27,13 @@ export function claimAmount(vals: Values) {
   return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
 }
 
-/** What a document asks to be paid. A payroll's total is written as "¥38,098". */
+/** What a document asks to be paid. A payroll's total is written as "¥38,098", and what earlier ones have paid of it is left out. */
 export const amountToPay = (vals: Values) =>
-  claimAmount(vals) || Number(String(vals['实发合计']).replace(/[¥,]/g, '')) || 0
+  claimAmount(vals) || Number(String(vals['本次转账'] ?? vals['实发合计']).replace(/[¥,]/g, '')) || 0
+
+/** Whether whoever agrees at the node pays there, and so needs a proof. A corrected payroll may leave nothing to transfer. */
+export const paysAt = (node: DocumentNode, vals: Values) =>
+  isPayout(node) && !node.agreed?.length && !(vals['本次转账'] && amountToPay(vals) <= 0)
 
 type Paid = Pick<ApprovalDocument, 'vals' | 'payProof' | 'nodes'>
 

@@ -56,6 +56,9 @@ export const overtimePay = (salary: number, hours: number) =>
 export const LACKS = {
   /** They stayed away without leave. */
   absent: '有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假',
+  /** Their last month was paid before its end, as before a long holiday. */
+  absentSincePay:
+    '上个月提前发薪后，又有工作日未打卡、未请假，工资已按来上班发放，要扣回的请填在工资条的「其他扣款」',
   idle: '本月没有报工，按月薪计',
   unsalaried:
     '有出勤或报工，但档案未填月薪，报工也没有工资，本月为 ¥0，请在员工档案填写月薪，或核对工序的计件单价',

@@ -21,8 +21,6 @@ export interface Payslip extends Reckoned {
   subject?: SubjectCode
   /** The part of its other deductions that has paid back what the employee owed. */
   repaid?: number
-  /** What had been paid by it before it was taken back. The money may be with the employee already. */
-  recalled?: number
 }
 
 /** A department's pay as it was submitted for approval. Its document has the same number. */
@@ -40,11 +38,11 @@ export interface PaySheet {
   /** The months that can be chosen, newest first. */
   months: string[]
   /**
-   * `payable` tells that the slip stands as a passed calculation has it, and `changed` that it no longer does. An
-   * `early` one is of somebody who has left, and needn't wait for the month's end. The caller doesn't pay or change one
-   * that is `own`.
+   * `payable` tells that the slip stands as a passed calculation has it, and `why` for what reason it has to be submitted
+   * by itself, beside its department's calculation. `outdated` tells which typed figures hide what the month's work has
+   * brought since. The caller doesn't pay or change one that is `own`.
    */
-  slips: (Payslip & { payable: boolean; changed: boolean; early: boolean; own: boolean })[]
+  slips: (Payslip & { payable: boolean; why?: string; outdated?: string; own: boolean })[]
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean
@@ -105,8 +103,13 @@ export const OfSlip = Type.Object({ month, no })
 const seen = { net: Yuan('实发') }
 export const Payment = Adding(seen, Type.Object({ month, no: Type.Optional(no) }))
 export const Receipt = Adding(seen, OfMonth)
-/** With `no`, only that employee's slip, as after a correction. */
-export const Submission = Type.Object({ month, dept, no: Type.Optional(no), note: Text('核算说明', 500) })
+/** With `nos`, only these employees' slips, whatever their department, as after a correction. */
+export const Submission = Type.Object({
+  month,
+  dept,
+  nos: Type.Optional(Type.Array(no, { minItems: 1, maxItems: 10_000, title: '员工' })),
+  note: Text('核算说明', 500),
+})
 export const SlipFields = Type.Object({
   base: Yuan('基本工资'),
   ot: Yuan('加班费'),

@@ -194,7 +194,12 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     const { slips } = await by(OWNER, `GET /hr/pay/sheet?month=${month}`)
     const own = slips.find((slip: { no: string }) => slip.no === no)
     await by(OWNER, 'POST /hr/pay/edit', { month, no, was: { base: own.base }, now: { base: 5000 } })
-    const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', { month, dept: own.dept, no, note: '' })
+    const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', {
+      month,
+      dept: own.dept,
+      nos: [no],
+      note: '',
+    })
     const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs: [PHOTO] }
     let sheet = await by(OWNER, `GET /approval/doc?no=${calc}`)
     while (stateOf(sheet.st).waits)

@@ -4,10 +4,10 @@
  */
 import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
-import { CLAIM_TIERS, claimAmount } from '../claims'
+import { CLAIM_TIERS, claimAmount, paysAt } from '../claims'
 import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
-import { isPayout, namesOf, stopsAt } from '../flows'
+import { namesOf, stopsAt } from '../flows'
 import { type Who, idsOf } from '../../org/who'
 import { valuesFault } from './checks'
 import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
@@ -151,7 +151,7 @@ function decide(turn: Turn, place: number, decision: Decision) {
   if (!ok && node.kind === '处理') return '办理节点不能驳回'
   if (!ok && !op && !hasOwnScreen(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
   if (!op && doc.rules.commentMode === 'required') return '请填写审批意见'
-  const pays = ok && isPayout(node) && !node.agreed?.length
+  const pays = ok && paysAt(node, doc.vals)
   if (pays && !proof) return '请上传打款凭证截图'
   const before = { ...doc.vals }
   const refusal =

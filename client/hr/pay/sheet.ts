@@ -51,7 +51,8 @@ export async function vSalary(wanted = '') {
     scopeNotice((dept) => `仅显示【${dept}】工资数据`),
     late && lateMonth(late),
     calculationPanels(sheet),
-    changedSince(slips),
+    submittedAlone(slips),
+    outdated(slips),
     kpis(
       kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
       kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
@@ -101,11 +102,29 @@ const lateMonth = (month: string) =>
     'amber',
   )
 
-function changedSince(slips: Slip[]) {
-  const names = slips.filter((slip) => isUnpaid(slip) && slip.changed).map(({ name }) => name)
-  return (
-    names.length > 0 && callout(`⚠ 核算通过后有变动，需重新提交核算才能发放：${names.join('、')}`, 'amber')
+/** So many are named with their reasons. */
+const NAMED = 5
+
+function named(slips: Slip[], key: 'why' | 'outdated') {
+  const lines = slips.slice(0, NAMED).map(({ name, [key]: why }) => `${name}：${why}`)
+  return [...lines, ...(slips.length > NAMED ? [`…… 共 ${slips.length} 人`] : [])].join('\n')
+}
+
+/** Whoever has to be submitted beside their department's calculation, and why: all of them go out in one document. */
+function submittedAlone(slips: Slip[]) {
+  const alone = slips.filter(({ why }) => why)
+  if (!alone.length) return false
+  const submitAll = link(`提交这 ${alone.length} 人的核算 ›`, () => submit(alone))
+  return callout(
+    [`⚠ 需单独提交核算，通过后才能发放\n${named(alone, 'why')}\n`, may('hr.edit') && submitAll],
+    'amber',
   )
+}
+
+function outdated(slips: Slip[]) {
+  const hidden = slips.filter((slip) => slip.outdated)
+  const text = `✍ 手工填写后，本月的记录又有变动，工资条仍按填写的发放。要按记录发放的，请点「编辑」重算`
+  return hidden.length > 0 && callout(`${text}\n${named(hidden, 'outdated')}`, 'amber')
 }
 
 /** One panel for each department that was submitted: its newest calculation. */
@@ -142,25 +161,24 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
-    (slip.changed || slip.early) &&
-      !slip.payable &&
-      isUnpaid(slip) &&
-      step('提交核算', () => submitOne(slip), true),
+    slip.why && step('提交核算', () => submit([slip]), true),
     last,
   )
 }
 
-/** After a correction, or of who has left before the month's end, the approver reads this slip alone. */
-async function submitOne({ month, no, name, dept, ...slip }: Slip) {
-  if (await ask(`提交 ${name} 的工资核算？\n实发 ${money(payFigures(slip).net)}`))
-    await saved(apiPost('/hr/pay/submit', { month, dept, no, note: '' }), {
-      alert: true,
-      done: (calculation) => `工资核算单已提交\n单号：${calculation.no}`,
-    })
+/** The approver reads only these slips. */
+async function submit(slips: Slip[]) {
+  const [{ month, dept, name }] = slips as [Slip]
+  const who = slips.length > 1 ? `这 ${slips.length} 人` : ` ${name} `
+  if (!(await ask(`提交${who}的工资核算？\n实发 ${money(payTotals(slips).net)}`))) return
+  await saved(apiPost('/hr/pay/submit', { month, dept, nos: slips.map(({ no }) => no), note: '' }), {
+    alert: true,
+    done: (calculation) => `工资核算单已提交\n单号：${calculation.no}`,
+  })
 }
 
-function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
-  if (changed) return say('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
+function cannotPay({ calcs }: PaySheet, dept: string, why?: string) {
+  if (why) return say(`暂不能发放\n${why}\n请单独提交核算，通过后才能发放。`)
   // The slip can't be paid because of a calculation that hasn't passed, so those that have passed are left out.
   const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => !stateOf(st).passed))
   myConfirm(
@@ -180,7 +198,7 @@ async function payAll(sheet: PaySheet) {
     return cannotPay(
       sheet,
       ALL_DEPTS,
-      waiting.some(({ changed }) => changed),
+      waiting.every(({ why }) => why) ? '工资条在核算通过后有变动' : undefined,
     )
   const { net } = payTotals(payable)
   const left = waiting.length - payable.length
@@ -193,7 +211,7 @@ async function payAll(sheet: PaySheet) {
 }
 
 async function payOne(sheet: PaySheet, slip: Slip) {
-  if (!slip.payable) return cannotPay(sheet, slip.dept, slip.changed)
+  if (!slip.payable) return cannotPay(sheet, slip.dept, slip.why)
   const { month, no, name } = slip
   const { net } = payFigures(slip)
   if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))

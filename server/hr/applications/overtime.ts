@@ -1,6 +1,6 @@
 /**
  * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never
- * both. An exchange takes the hours of the oldest months whose payslips, once paid, don't pay them.
+ * both. An exchange takes the hours of the oldest months whose payslips don't pay them, once they are paid or somebody has typed their 加班费.
  */
 import { stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
@@ -30,8 +30,9 @@ export async function hoursToPay(reading: InCompany, month: string) {
 /** The hours that an employee can still exchange, by month, the oldest first. */
 export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
-  for (const slip of (await keptSlips(reading, { from: '', no: emp })).filter(isFixed)) {
-    const { month, ot, otH, otLate = {} } = slip
+  for (const slip of await keptSlips(reading, { from: '', no: emp })) {
+    const { month, otH, otLate = {} } = slip
+    const { ot } = isFixed(slip) ? slip : slip.typed
     const hours = left.get(month)
     if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
     for (const [late, paid] of Object.entries(otLate)) left.set(late, sum([left.get(late) ?? 0, -paid]))

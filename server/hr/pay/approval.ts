@@ -2,10 +2,23 @@
 import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
+import {
+  ALL_DEPTS,
+  FIGURE_KEYS,
+  FIGURES,
+  type Figures,
+  haveSameFigures,
+  money,
+  ofDept,
+  payFigures,
+  payTotals,
+} from '../../../api/hr/pay-rules'
+import { figureText } from '../../../api/money'
 import type { Stored } from '../../../api/records'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
+import { isWorking } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { Hears } from '../../base/hears'
 import { whoOf } from '../../approval/documents/approvers'
@@ -20,7 +33,7 @@ import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids
 import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
-import { CALCULATIONS, isOpen } from './kept'
+import { CALCULATIONS, type FixedSlip, isOpen } from './kept'
 import { payrollOf, payScopeOf } from './payslips'
 
 const TYPE = '工资核算'
@@ -40,20 +53,23 @@ export const approval: Endpoints<ApprovalApi> = {
     again: false,
     async run(change) {
       const { body, session } = change
-      const { month } = body
+      const { month, nos } = body
       await enrolMembers(change)
       await ensureSalaryFlow(change)
       const scope = await payScopeOf(change)
       const ownDept = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
       const dept = body.dept === ALL_DEPTS && !scope.all ? ownDept : body.dept
-      const { no: emp } = body
       const { slips: all } = await payrollOf(change, month)
-      const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)
-      if (!slips.length) refuse(emp ? '该员工没有待发放的工资条' : '该部门暂无员工')
-      const named = emp ? slips[0]!.dept : dept
+      const chosen = nos ? all.filter(({ no }) => nos.includes(no)) : ofDept(all, dept)
+      if (!chosen.length) refuse(nos ? '工资条不存在' : '该部门暂无员工')
+      const depts = new Set(nos ? chosen.map((slip) => slip.dept) : [dept])
+      const named = depts.size > 1 ? ALL_DEPTS : [...depts][0]!
       const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
-      await refuseSecond(change, { month, deptId, emp })
+      const slips = await slipsToSubmit(change, chosen, { month, deptId, isWhole: !nos })
       const totals = payTotals(slips)
+      const { approvedOf } = await approvalsIn(change, month)
+      // Whoever transfers by this document has transferred by the earlier ones.
+      const transferred = payTotals(slips.flatMap(({ no }) => approvedOf(no) ?? [])).net
       const no = await CALCULATIONS.newKey(
         change,
         (count) => `SAL-${month.replace('-', '')}-${padded(count, 2)}`,
@@ -63,23 +79,30 @@ export const approval: Endpoints<ApprovalApi> = {
         month,
         dept: named,
         deptId,
-        emp,
+        emp: nos && slips[0]!.no,
         by: session.name,
         st: '待审批',
         figures: figuresOf(slips),
       })
+      const again = slips.filter((slip) => approvedOf(slip.no))
+      const changes = again.map((slip) => {
+        const change = changesOf(approvedOf(slip.no)!, slip)
+        return change ? `${slip.name}（${change}）` : slip.name
+      })
+      const toldAgain = again.length > 0 && `已核算过、只转差额的 ${again.length} 人：${changes.join('、')}`
       const vals = {
         核算月份: month,
-        核算部门: emp ? `${named} ${slips[0]!.name}` : dept,
+        核算部门: nos ? `${named} ${severalOf(slips.map(({ name }) => name))}` : dept,
         核算人数: `${slips.length} 人`,
         应发合计: money(totals.gross),
         扣缴合计: money(totals.cut),
         实发合计: money(totals.net),
-        核算说明: [body.note.trim(), ...slips.flatMap(recalledNote)].filter(Boolean).join('；') || '—',
+        ...(transferred && { 本次转账: money(totals.net - transferred) }),
+        核算说明: [body.note.trim(), toldAgain].filter(Boolean).join('；') || '—',
         提交人: session.name,
       }
       // The totals of a small department tell what its people earn.
-      const confidential = ['应发合计', '扣缴合计', '实发合计', '核算说明']
+      const confidential = ['应发合计', '扣缴合计', '实发合计', '本次转账', '核算说明']
       const { nodes } = await fileDocument(change, {
         source: 'salary',
         no,
@@ -99,11 +122,37 @@ export const approval: Endpoints<ApprovalApi> = {
   },
 }
 
+/** Those that aren't paid. Of a department one calculation waits at a time, and nobody stands in two of them. */
+async function slipsToSubmit(
+  reading: InCompany,
+  chosen: readonly FixedSlip[],
+  { month, deptId, isWhole }: { month: string; deptId?: number; isWhole: boolean },
+) {
+  const open = chosen.filter(isOpen)
+  if (!open.length) refuse('没有待发放的工资条')
+  const waiting = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).waits)
+  const same = isWhole && waiting.find((each) => !each.emp && each.deptId === deptId)
+  const calculationOf = ({ no }: FixedSlip) => same || waiting.find(({ figures }) => figures[no])
+  const free = open.filter((slip) => !calculationOf(slip))
+  if (!free.length)
+    refuse(`该${isWhole ? '部门' : '员工'}本月核算单正在审批中：${calculationOf(open[0]!)!.no}`)
+  return free
+}
+
 export const salaryDocuments = onStatus('salary', async (change, { no, st }) => {
   const calculation = (await CALCULATIONS.get(change, no))!
-  if (stateOf(st).waits) await refuseSecond(change, calculation)
+  if (stateOf(st).waits) await refuseOlder(change, calculation)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
+
+/** One that was withdrawn can't go out again once a later one has the pay of its people: it would be transferred twice. */
+async function refuseOlder(reading: InCompany, { no, month, figures }: Stored<'salaryCalcs'>) {
+  const all = await CALCULATIONS.all(reading, { during: month })
+  const later = all
+    .slice(all.findIndex((each) => each.no === no) + 1)
+    .find((each) => stateOf(each.st).takes && Object.keys(figures).some((emp) => each.figures[emp]))
+  if (later) refuse(`其中有员工的工资已在 ${later.no} 中核算，请在「工资发放」重新提交`)
+}
 
 export const moveCalculations: Hears['departmentsJoined'] = (change, gone, into) =>
   renewRows(change, CALCULATIONS, (calculation) =>
@@ -114,30 +163,46 @@ export const moveCalculations: Hears['departmentsJoined'] = (change, gone, into)
 export const isOver = (reading: InCompany, month: string) =>
   isDemoCompany(reading) || dayText() >= lastDayOf(month)
 
-/** Each employee's figures for the month as they were last approved, by employee number. */
-export async function approvedIn(reading: InCompany, month: string) {
-  const passed = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).passed)
-  return new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
+/** What was approved of a month's pay. */
+export async function approvalsIn(reading: InCompany, month: string) {
+  const all = await CALCULATIONS.all(reading, { during: month })
+  const passed = all.filter(({ st }) => stateOf(st).passed)
+  const approved = new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
+  return {
+    /** An employee's figures as they were last approved. */
+    approvedOf: (no: string) => approved.get(no),
+    /** Why an open slip has to be submitted by itself, whatever becomes of its department's; nothing where it needn't. */
+    whyAlone(slip: Payslip, employee: Employee) {
+      const before = approved.get(slip.no)
+      const isWaiting = all.some(({ st, figures }) => stateOf(st).waits && figures[slip.no])
+      if (!isOpen(slip) || isWaiting || (before && haveSameFigures(before, slip))) return undefined
+      if (before) return changesOf(before, slip)
+      if (!isOver(reading, month) && !isWorking(employee)) return '已离职，可先发放'
+      const isCalculated = passed.some(
+        ({ emp, deptId = employee.deptId }) => !emp && deptId === employee.deptId,
+      )
+      return isCalculated && payFigures(slip).gross ? '还没有核算' : undefined
+    },
+  }
 }
 
-/** Whoever pays a corrected slip reads what its employee may have got already. */
-const recalledNote = ({ name, recalled }: Payslip) =>
-  recalled ? `${name} 的工资条曾按实发 ${money(recalled)} 发放，钱已转账的只补或扣回差额` : []
+/** What has moved in a slip, and why. The other figures follow from these, and the first of them is told where none of these has. */
+function changesOf(before: Figures, slip: Payslip) {
+  const moved = FIGURE_KEYS.filter((key) => before[key] !== slip[key])
+  const causes = moved.filter((key) => ['base', 'ot', 'bonus', 'deduct'].includes(key))
+  const changes = (causes.length ? causes : moved.slice(0, 1)).map((key) => {
+    const why = key === 'deduct' && slip.missed ? `，缺勤 ${figureText(slip.missed)} 天` : ''
+    return `${FIGURES[key]} ${money(before[key])} → ${money(slip[key])}${why}`
+  })
+  return changes.join('，')
+}
+
+export const severalOf = (names: readonly string[]) =>
+  names.length > 1 ? `${names[0]} 等 ${names.length} 人` : names[0]
 
 function figuresOf(slips: readonly (Figures & { no: string })[]) {
   const figures = (slip: Figures) => Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
   return Object.fromEntries(slips.map((slip) => [slip.no, figures(slip) as Figures]))
-}
-
-/** Of a department, or an employee, one calculation waits at a time. */
-async function refuseSecond(
-  reading: InCompany,
-  { month, deptId, emp }: Pick<Stored<'salaryCalcs'>, 'month' | 'deptId' | 'emp'>,
-) {
-  const waiting = (await CALCULATIONS.all(reading, { during: month })).find(
-    (each) => stateOf(each.st).waits && (emp ? each.figures[emp] : !each.emp && each.deptId === deptId),
-  )
-  if (waiting) refuse(`该${emp ? '员工' : '部门'}本月核算单正在审批中：${waiting.no}`)
 }
 
 export const hasSalaryFlow = async (reading: InCompany) =>

@@ -89,15 +89,17 @@ export const corrections: Endpoints<CorrectionsApi> = {
       )
       if (changes.length) {
         if (payFigures(after).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
-        const { figures, typed, salary } = await reckonedWith(change, before, after)
+        const { figures, typed, salary, facts } = await reckonedWith(change, before, after)
+        const slip = { ...after, facts }
         // Whoever takes over what is reckoned lets the slip follow the month again.
-        if (haveSameFigures(after, figures)) await keepTyped(change, after, typed)
-        // A reward or an advance that is entered before the month's end leaves the other figures to the rest of it.
-        else if (!isOver(change, month) && changes.every(({ k }) => k === 'bonus' || k === 'deduct'))
-          await keepTyped(change, after, { ...before.typed, bonus: typed.bonus, deduct: typed.deduct })
+        if (haveSameFigures(after, figures)) await keepTyped(change, slip, typed)
         else {
-          const paid = after.ot === before.ot ? {} : await overtimePaid(change, after, salary)
-          await keepByHand(change, { ...after, ...paid })
+          if (after.ot !== before.ot) Object.assign(slip, await overtimePaid(change, after, salary))
+          const now = Object.fromEntries(changes.map(({ k, to }) => [k, to]))
+          const { bonus, deduct } = typed
+          // Before the month's end, the other figures are left to the rest of it.
+          if (isOver(change, month)) await keepByHand(change, slip)
+          else await keepTyped(change, slip, { ...before.typed, ...now, bonus, deduct })
         }
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       } else await keepSlip(change, after)
@@ -170,7 +172,7 @@ async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment
   return ofDept((await payrollOf(change, month)).slips, dept).filter((slip) => isOpen(slip) && touches(slip))
 }
 
-/** The slip as the month's facts have it now, with these rewards and deductions, and what of that was typed. */
+/** The slip as the month's facts have it now, with these rewards and deductions, what of that was typed, and the facts alone. */
 async function reckonedWith(
   reading: InCompany,
   { month, no, unpaid = 0, late = 0 }: FixedSlip,
@@ -183,7 +185,13 @@ async function reckonedWith(
   // Without a salary on record, a typed basic pay is the salary.
   if (!employee.salary && workOf?.(employee).wages === undefined) typed.base = base
   for (const key of FIGURE_KEYS) if (!typed[key]) delete typed[key]
-  return { figures: reckon(employee, typed), typed, salary: employee.salary || base }
+  const { base: work, ot } = reckon(employee, {})
+  return {
+    figures: reckon(employee, typed),
+    typed,
+    salary: employee.salary || base,
+    facts: { base: work, ot },
+  }
 }
 
 /**

@@ -3,7 +3,14 @@
  * whenever it is read.
  */
 import { states } from '../../base/database'
-import { FIGURE_KEYS, payFigures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
+import {
+  FIGURE_KEYS,
+  type Figures,
+  payFigures,
+  type Reckoned,
+  taxable,
+  type Typed,
+} from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
@@ -36,8 +43,11 @@ export interface FixedSlip extends Payslip {
   byHand?: true
   /** The part of the typed deduction that takes back what earlier slips have paid for days after the last one. */
   overpaid?: number
+  /** What the month's work came to as somebody typed over it. */
+  facts?: Pick<Figures, 'base' | 'ot'>
 }
-type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
+/** Where somebody has typed its 加班费, it says which hours that pays. */
+type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'> & Pick<Reckoned, 'otH' | 'otLate'>
 export type KeptSlip = FixedSlip | OpenSlip
 
 /** It isn't paid yet. */
@@ -104,7 +114,8 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
   const kept = { ...slip, typed }
-  const facts = ['byHand', 'otH', 'otLate', 'unpaid', 'missed', 'late', 'pieces'] as const
+  const hours = typed.ot === undefined ? (['otH', 'otLate'] as const) : []
+  const facts = ['byHand', 'unpaid', 'missed', 'late', 'pieces', ...hours] as const
   for (const key of [...FIGURE_KEYS, ...facts]) Reflect.deleteProperty(kept, key)
   return keepSlip(change, kept)
 }

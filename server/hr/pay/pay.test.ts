@@ -394,7 +394,7 @@ test('beginning late costs pay, except on a day of the company’s first month o
 
   // The money may be with the employee already, also when the slip is reckoned anew.
   await auto()
-  const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', no: 'E002', note: '' })
+  const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', nos: ['E002'], note: '' })
   const { vals } = await boss.must(`GET /approval/doc?no=${again.no}`)
-  expect(vals['核算说明']).toMatch(/曾按实发 ¥[\d,.]+ 发放，钱已转账的只补或扣回差额/)
+  expect(vals['核算说明']).toMatch(/^已核算过、只转差额的 1 人：/)
 })

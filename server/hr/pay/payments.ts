@@ -1,7 +1,14 @@
 /** The pay sheet, paying, and each employee's own payslip. */
 import type { Static } from '@sinclair/typebox'
 import { LENT, OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
-import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
+import {
+  FIGURES,
+  type Figures,
+  haveSameFigures,
+  money,
+  payFigures,
+  payTotals,
+} from '../../../api/hr/pay-rules'
 import {
   OfSlip,
   Payment,
@@ -11,7 +18,7 @@ import {
   Receipt,
 } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { inScope, isWorking } from '../../../api/org/employee-rules'
+import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { round, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth, timeText } from '../../../api/times'
@@ -25,7 +32,7 @@ import { notify } from '../../messaging/notices'
 import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { type ApprovalApi, approvedIn, hasSalaryFlow, isOver } from './approval'
+import { type ApprovalApi, approvalsIn, hasSalaryFlow, severalOf } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
 import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
@@ -52,13 +59,14 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const calcs: PaySheet['calcs'] = []
       const names = await departmentNames(reading)
       const seen = all.filter(({ deptId }) => deptId === undefined || inScope(scope, { deptId }))
-      const { slips, employees } = await payrollOf(reading, month)
-      for (const { no, dept, deptId = 0, emp, by, st } of seen) {
+      const { slips, employees, reckon } = await payrollOf(reading, month)
+      for (const { no, dept, deptId = 0, emp, by, st, figures } of seen) {
         const doc = await findDocument(reading, no)
+        const people = emp ? Object.keys(figures).flatMap((each) => employees.get(each)?.name ?? []) : []
         calcs.unshift({
           no,
           month,
-          dept: [names.get(deptId) ?? dept, emp && employees.get(emp)?.name].filter(Boolean).join(' · '),
+          dept: [names.get(deptId) ?? dept, severalOf(people)].filter(Boolean).join(' · '),
           by,
           st,
           cur: doc?.cur ?? 0,
@@ -66,17 +74,18 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
           op: doc?.log.findLast(({ ok }) => !ok)?.op ?? '',
         })
       }
-      const approved = await approvedIn(reading, month)
+      const { approvedOf, whyAlone } = await approvalsIn(reading, month)
       const touches = await mayTouch(reading)
       return {
         month,
         months: await payrollMonths(reading),
         slips: slips.map((slip) => {
-          const figures = approved.get(slip.no)
-          const payable = figures !== undefined && haveSameFigures(slip, figures)
-          const changed = figures !== undefined && !payable
-          const early = !isOver(reading, month) && !isWorking(employees.get(slip.no)!)
-          return { ...slip, payable, changed, early, own: !touches(slip) }
+          const approved = approvedOf(slip.no)
+          const payable = approved !== undefined && haveSameFigures(slip, approved)
+          const employee = employees.get(slip.no)!
+          const outdated =
+            reckon && slip.facts && isOpen(slip) ? outdatedBy(reckon(employee, {}), slip) : undefined
+          return { ...slip, payable, why: whyAlone(slip, employee), outdated, own: !touches(slip) }
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
@@ -98,8 +107,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const repaidBy = await repayments(change)
       const paid = waiting.map((slip) => {
         const repaid = repaidBy(slip)
-        const done = { st: '已发放' as const, paidAt, recalled: undefined }
-        return { ...slip, ...done, subject: subjectOf(slip), ...(repaid && { repaid }) }
+        return { ...slip, st: '已发放' as const, paidAt, subject: subjectOf(slip), ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -128,8 +136,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
-      const recalled = payFigures(slip).net
-      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined, recalled })
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
     },
@@ -177,17 +184,28 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
   },
 }
 
+/** What somebody has typed over the month's work that has gone on since. */
+function outdatedBy(now: Figures, { typed, facts }: FixedSlip) {
+  const moved = (['base', 'ot'] as const).filter(
+    (key) => facts && typed[key] !== undefined && facts[key] !== now[key],
+  )
+  const texts = moved.map(
+    (key) => `${FIGURES[key]}填的是 ${money(typed[key]!)}，按本月记录现为 ${money(now[key])}`,
+  )
+  return texts.join('，') || undefined
+}
+
 /** What the caller may pay now of what they ask for: one slip, or all of the month. */
 async function slipsToPay(change: Acting & { body: Pick<Static<typeof Payment>, 'month' | 'no'> }) {
   const { month, no } = change.body
   const { slips, employees } = await payrollOf(change, month)
-  const approved = await approvedIn(change, month)
+  const { approvedOf } = await approvalsIn(change, month)
   const touches = await mayTouch(change)
   const wanted = slips.filter((slip) => no === undefined || slip.no === no)
   if (no && !wanted.every(touches)) refuse('自己的工资条请由企业负责人发放')
-  const covered = wanted.filter((slip) => approved.has(slip.no))
+  const covered = wanted.filter((slip) => approvedOf(slip.no))
   if (!covered.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
-  const payable = covered.filter((slip) => haveSameFigures(slip, approved.get(slip.no)!) && touches(slip))
+  const payable = covered.filter((slip) => haveSameFigures(slip, approvedOf(slip.no)!) && touches(slip))
   if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
   const waiting = payable.filter(isOpen)
   if (!waiting.length) refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')

@@ -57,7 +57,7 @@ export async function payScopeOf(reading: Acting) {
 
 /**
  * A month's slips of the people whose pay the caller sees, or of `only` one of them, in the order of the employees. Where
- * any is reckoned, `workOf` tells the facts behind it.
+ * any is open, `reckon` and `workOf` tell the facts behind it.
  */
 export async function payrollOf(reading: Acting, month: string, only?: string) {
   const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(checkedMonth(month)))
@@ -70,18 +70,19 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
       (only === undefined || each.no === only) && sees(each) && (keptOf.has(each.no) || hasSlip(each)),
   )
   // The slips of a month that is settled ask for no facts.
-  const isSettled = listed.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
+  const isSettled = listed.every(({ no }) => keptOf.has(no) && !isOpen(keptOf.get(no)!))
   const { reckon, workOf } = isSettled ? {} : await reckoningOf(reading, month, employees, only)
   const slips = listed.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
     const slip = keptOf.get(no)
     // Until it is paid, a slip goes with its employee into another or a renamed department.
     if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
-    const { note = '', typed = {}, recalled, overpaid }: Partial<KeptSlip> = slip ?? {}
-    const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, recalled, overpaid }
-    return Object.assign({ no, name, dept, pos, month, ...open }, reckon!(employee, typed))
+    const { note = '', typed = {}, overpaid, facts, otH, otLate }: Partial<KeptSlip> = slip ?? {}
+    const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, overpaid, facts }
+    const hours = typed.ot !== undefined && otH !== undefined && { otH, otLate }
+    return Object.assign({ no, name, dept, pos, month, ...open }, reckon!(employee, typed), hours)
   })
-  return { slips, employees: new Map(employees.map((each) => [each.no, each])), workOf }
+  return { slips, employees: new Map(employees.map((each) => [each.no, each])), reckon, workOf }
 }
 
 interface Reckoning {

@@ -10,7 +10,7 @@ import {
   turnOf,
   editableAt,
 } from '../../../../api/approval/documents/record'
-import { isPayout } from '../../../../api/approval/flows'
+import { paysAt } from '../../../../api/approval/claims'
 import { yuan, round } from '../../../../api/money'
 import {
   html,
@@ -88,7 +88,7 @@ export function decisionPanel(
     if (!inputs.draft.op && (!ok || rules.commentMode === 'required')) {
       await say(ok ? '请填写审批意见' : '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改')
       $('.appr-said input')?.focus()
-    } else if (ok && isPayout(node) && !node.agreed?.length)
+    } else if (ok && paysAt(node, current().vals))
       askPayProof(current(), (proof, close) => send(true, proof, close))
     else await send(ok)
   }

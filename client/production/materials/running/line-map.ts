@@ -1,7 +1,6 @@
 /** One line as a chain of its steps, with their states, speeds and what they use. */
 import { amountsText } from '../../../kit/amounts'
 import { yuan, percent } from '../../../../api/money'
-import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'

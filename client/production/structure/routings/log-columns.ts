@@ -1,6 +1,5 @@
 /** What the routings' screens draw alike. */
 import { unitYuan, yuan } from '../../../../api/money'
-import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { SEES_WAGES } from '../../../../api/production/duties'

@@ -1,0 +1,129 @@
+/** A month is paid before a long holiday, while it still goes on. */
+import { afterAll, expect, test, vi } from 'vitest'
+import type { PaySheet } from '../../../api/hr/payroll'
+import { daysOfMonth, instantOf, isWorkDay } from '../../../api/times'
+import { keepLog } from '../../production/structure/process-logs'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { person } from '../../testing/people'
+import { clockIn } from '../attendance/days'
+
+const month = '2027-02'
+const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
+setClock('2027-02-01 08:00')
+afterAll(() => vi.useRealTimers())
+const app = await shareTestApp()
+const within = { session: { company: OTHER_COMPANY } }
+let boss = await person(app, 'admin', OTHER_COMPANY)
+await boss.must('POST /hr/emp/enrol', {})
+for (const [no, salary] of Object.entries({ E101: 8700, E102: 0, E103: 8700 }))
+  await boss.must('POST /hr/emp/save', {
+    no,
+    name: no,
+    dept: '车缝',
+    pos: '车工',
+    join: '2020-01-01',
+    salary,
+  })
+
+const slips = async () => ((await boss.must(`GET /hr/pay/sheet?month=${month}`)) as PaySheet).slips
+const slipOf = async (no: string) => (await slips()).find((slip) => slip.no === no)!
+const edit = (no: string, was: object, now: object) => boss.must('POST /hr/pay/edit', { month, no, was, now })
+const sew = (date: string, wage: number) =>
+  app.database.change(({ sql }) => {
+    const log = {
+      rt: '车缝',
+      stepId: 0,
+      seq: 1,
+      step: '车缝',
+      mode: '计件',
+      rate: 1,
+      unit: '件',
+      wo: '—',
+    } as const
+    const made = {
+      ...log,
+      worker: 'eE102',
+      by: 'E102',
+      date,
+      qty: wage,
+      wage,
+      bad: 0,
+      finished: 0,
+      filedBy: 1,
+    }
+    return keepLog({ sql, ...within }, made)
+  })
+const submit = (nos?: string[]) => boss.must('POST /hr/pay/submit', { month, dept: '车缝', nos, note: '' })
+/** At the payout, only who has something to transfer needs a proof of it. */
+async function pass(no: string, proof?: object) {
+  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';)
+    ({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
+  return (await boss.must(`GET /approval/doc?no=${no}`)).vals
+}
+const PROOF = { amt: 1, date: '2027-02-03', way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
+
+test('what is typed before the month’s end stands alone, and is named once the work goes beyond it', async () => {
+  await sew('2027-02-01', 300)
+  await edit('E102', { base: 300 }, { base: 320 })
+  await edit('E101', { ot: 0 }, { ot: 500 })
+  await sew('2027-02-02', 1620)
+  const raise = { no: 'E101', from: month, was: { salary: 8700 }, now: { salary: 9000 } }
+  await boss.must('POST /hr/emp/save', raise)
+  expect(await slipOf('E102')).toMatchObject({
+    base: 320,
+    outdated: '基本工资填的是 ¥320，按本月记录现为 ¥1,920',
+  })
+  expect(await slipOf('E101')).toMatchObject({ base: 9000, ot: 500, perf: 900 })
+  await boss.must('POST /hr/pay/auto', { month, dept: '车缝' })
+  expect([(await slipOf('E102')).base, (await slipOf('E101')).ot]).toEqual([1920, 0])
+})
+
+test('whoever has changed since is submitted in one document, which asks for the difference', async () => {
+  setClock('2027-02-03 10:00')
+  const first = await submit()
+  expect(first.count).toBe(3)
+  await pass(first.no, PROOF)
+  await boss.must('POST /hr/pay/pay', { month, no: 'E103' })
+  await sew('2027-02-03', 80)
+  await edit('E101', { deduct: 0 }, { deduct: 1000 })
+  await boss.must('POST /hr/emp/save', {
+    no: 'E104',
+    name: 'E104',
+    dept: '后道',
+    pos: '车工',
+    join: '2027-02-03',
+    salary: 0,
+  })
+  const why = (await slips()).flatMap((slip) => (slip.why ? [[slip.no, slip.why]] : []))
+  expect(why).toEqual([
+    ['E101', '其他扣款 ¥0 → ¥1,000'],
+    ['E102', '基本工资 ¥1,920 → ¥2,000'],
+  ])
+  const again = await submit(['E101', 'E102'])
+  // Nobody is paid twice by two documents.
+  expect((await boss.call('POST /hr/pay/submit', { month, dept: '车缝', note: '' })).msg).toContain(again.no)
+  await boss.must('POST /approval/withdraw', { no: again.no })
+  const last = await submit()
+  expect(last.count).toBe(2)
+  expect((await boss.call('POST /approval/resubmit', { no: again.no })).msg).toContain(last.no)
+  const { 本次转账: transfer, 核算说明: told } = await pass(last.no)
+  expect([transfer, told]).toEqual([
+    '¥-934',
+    '已核算过、只转差额的 2 人：E101（其他扣款 ¥0 → ¥1,000）、E102（基本工资 ¥1,920 → ¥2,000）',
+  ])
+  expect((await slips()).filter(({ payable, st }) => payable && st === '待发放')).toHaveLength(2)
+})
+
+test('who stays away after payday is named with the next month', async () => {
+  const days = daysOfMonth(month).filter(isWorkDay)
+  await app.database.change(async ({ sql }) => {
+    for (const day of days) {
+      const here = day < '2027-02-24' ? ['E101', 'E103'] : ['E101']
+      for (const no of here) await clockIn({ sql, ...within }, no, day, '08:00', '正常')
+    }
+  })
+  setClock('2027-03-31 18:00')
+  boss = await person(app, 'admin', OTHER_COMPANY)
+  const { absentSincePay } = await boss.must('POST /hr/pay/auto', { month: '2027-03', dept: '车缝' })
+  expect(absentSincePay).toEqual(['E103（3 天）'])
+})
