@@ -82,6 +82,17 @@ export const DocumentPrice = Type.Object({ price: Figure('单价') })
 /** So many of its goods have really come. Without `qty`, nothing of its number has ever moved. */
 export const RightQuantity = Type.Object({ ...ById.properties, qty: Type.Optional(Positive('实际数量')) })
 
+/** What whoever enters goods that leave or come in answers about them. */
+export const Answered = {
+  /** The work order or sales order for which they leave, or from which they come back; `OUTSIDE` for what others work on. */
+  order: Type.Optional(Text('关联单据', 40)),
+  /** The supplier that delivers them, or works on them. */
+  vid: Type.Optional(Text('供应商', 20)),
+  /** By the transfer on which goods were with such a firm: so many aren't there any more. They are back, in what has come, or lost. */
+  settles: Type.Optional(Type.Array(Type.Object({ no: Filled('单号'), qty: Positive('数量') }))),
+}
+export type Answers = Pick<Booking, keyof typeof Answered>
+
 export const Booking = Type.Object({
   kind: OneOf('类型', PAPER_KINDS),
   sku: Filled('物料'),
@@ -92,11 +103,8 @@ export const Booking = Type.Object({
   /** The location that a transfer leaves, as its user saw it. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
-  /** The work order or sales order for which the goods leave, or the shipment from which a customer sends them back. */
-  order: Type.Optional(Text('关联单据', 40)),
-  /** The supplier that delivers the goods. */
-  vid: Type.Optional(Text('供应商', 20)),
   by: Text('经手人', 40),
+  ...Answered,
 })
 export type Booking = Static<typeof Booking>
 

@@ -4,8 +4,8 @@ import { Adding, Figure, Filled, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
 /**
- * Goods on their way from one warehouse to another, or back into their own from whoever works on them: its `carrier`. Meanwhile no
- * warehouse holds them.
+ * Goods on their way from one warehouse to another, or all that one firm has got to work on, its `carrier`. Meanwhile no warehouse holds
+ * them.
  */
 export interface StockTransfer extends Static<typeof TransferFields> {
   no: string
@@ -16,8 +16,10 @@ export interface StockTransfer extends Static<typeof TransferFields> {
   by: string
   carrier: string
   st: TransferState
-  /** Of so many that went out to be worked on, `qty` are still there. */
+  /** Of so many that went to that firm, `qty` are still there. */
   sent?: number
+  /** The firm's id, where it is a supplier. */
+  vid?: string
   eta: string
   recvAt?: string
   recvBy?: string

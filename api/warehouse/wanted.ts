@@ -17,7 +17,7 @@ export interface WantedGoods {
 /** Stands in place of an order's number where goods go out to be worked on, as to be plated or sewn, and come back. */
 export const OUTSIDE = '委外加工'
 /** Whether a paper may speak of that. */
-export const soundsOutside = (text: string) => /外|加工/.test(text)
+export const soundsOutside = (text: string) => /[外送镀漆缝]|加工/.test(text)
 
 /** Goods that went to a customer or out to be worked on, or material that a work order has got. */
 export interface GoodsOut {
@@ -26,8 +26,11 @@ export interface GoodsOut {
   order: string
   /** The customer, the product that is made, or what the paper says by which the goods went out. */
   whose: string
-  /** The material that others have made into these goods. */
+  /** The id of the supplier that works on them. */
+  vid?: string
+  /** The material that others may have made into these goods, and how much of it one of them takes, if that is known. */
   from?: string
+  each?: number
   way: '退货' | '退料' | '加工'
   qty: number
   unit: string

@@ -1,6 +1,7 @@
 /** What a worker notes on the floor: a request for material, goods in or out, or the day's work. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, OneOf, Text } from '../../schemas'
+import { Answered, type Answers } from '../../warehouse/stock'
 import type { FieldRecordState } from '../states'
 import type { Decision } from './reports'
 
@@ -15,13 +16,12 @@ export const NewFieldRecord = Type.Object({
   unit: Type.Optional(Text('单位', 20)),
   wh: Type.Optional(Text('仓库', 40)),
   price: Type.Optional(Figure('单价')),
-  /** The work order or sales order for which the goods leave, or from which they come back. */
-  order: Type.Optional(Text('关联单据', 40)),
+  ...Answered,
 })
 export type NewFieldRecord = Static<typeof NewFieldRecord>
 export type FieldKind = NewFieldRecord['kind']
 
-export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price' | 'order'>> {
+export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price' | keyof Answers>>, Answers {
   id: number
   user_name: string
   /** The day and the time of day. */
@@ -30,7 +30,6 @@ export interface FieldRecord extends Required<Omit<NewFieldRecord, 'price' | 'or
   /** Only for those who may see prices. */
   amount?: number
   status: FieldRecordState
-  order?: string
 }
 
 export interface FieldRecordsApi {

@@ -125,10 +125,11 @@ function goodsForm(kind: FieldKind, save: Save) {
     if (!values.qty) return toast('请填写数量', false)
     const sku = await skuMeant(values.mat_name)
     if (sku === undefined) return
-    const isBack = kind === 'in'
-    const order = sku && (await (isBack ? askWhoReturns : askForOrder)(sku, values.qty, values.note))
-    if (order === undefined) return
-    await save({ kind, ...values, sku, order: order || undefined }, () =>
+    const ask = kind === 'in' ? askWhoReturns : askForOrder
+    const answers = sku ? await ask(sku, values.qty, values.note) : {}
+    if (!answers) return
+    const { rel: note = values.note, ...own } = answers
+    await save({ kind, ...values, sku, note, ...own }, () =>
       goods.set({ mat_name: '', qty: undefined, price: undefined, note: '' }),
     )
   }

@@ -15,6 +15,7 @@ import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, newest, show, to } from '../../shell/routing/routing'
+import { windowOf } from '../../shell/requests/mirrors'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { takeBack } from '../../shell/requests/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -26,6 +27,7 @@ import {
   categoryName,
   keyOf,
   lowCodes,
+  outside,
   stockByKey,
   stockChoices,
   warehouseChoices,
@@ -183,6 +185,8 @@ interface Paper {
   chosen: { vendor?: string; stock?: string; wh?: string }
   /** The materials that the supplier delivers, or all. */
   offered: ReturnType<typeof stockChoices>
+  /** The suppliers that have goods of the company to work on. These may bring anything. */
+  workers: readonly (string | undefined)[]
   /** What the form begins with. */
   qty?: number
 }
@@ -190,12 +194,17 @@ type PaperFields = ReturnType<typeof paperFields>
 
 /** `wanted` is what somebody has said to the assistant. */
 export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; qty: number; unit: string }) {
-  await ready([WSTOCK, WAREHOUSES, VENDORS, MATERIALS], loadEmployees())
+  const [{ rows: transfers }] = await ready(
+    [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
+    windowOf('stockTransfers', { newest: 1 }),
+    loadEmployees(),
+  )
   const row = WSTOCK.filter(({ sku }) => sku === wanted?.sku).toSorted((a, b) => b.qty - a.qty)[0]
   const paper: Paper = {
     kind,
     chosen: { vendor: '', stock: row && keyOf(row), wh: row?.wh ?? WAREHOUSES[0]?.id },
     offered: stockChoices(WSTOCK),
+    workers: outside(transfers).map(({ vid }) => vid),
     qty: wanted ? row && inUnit(wanted.qty, wanted.unit || row.unit, row.unit) : 1,
   }
   const title = `${PAPERS[kind].icon} 新建${kind}单`
@@ -306,8 +315,9 @@ function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {
   const vendor = VENDORS.by('id').get(id)
   // What the supplier is said to deliver, and the materials that name it as their default.
   const byDefault = MATERIALS.filter(({ vid }) => vid === id).map(({ sku }) => sku)
-  const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
-  paper.offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
+  const codes = vendor &&
+    !paper.workers.includes(id) && [...vendor.mats, ...(vendor.wsku ?? []), ...byDefault]
+  paper.offered = stockChoices(WSTOCK.filter(({ sku }) => !codes || codes.includes(sku)))
   entry.set({ stock: undefined, ...(vendor && { rel: `${vendor.name} 采购入库` }) })
 }
 
@@ -317,12 +327,11 @@ async function book(
 ) {
   const { sku } = stockByKey(stock)!
   if (DOCUMENT_KINDS[kind].in && (await isArrival(sku))) return
-  const order = await orderOf(kind, { sku, qty, wh, rel, vendor })
-  if (order === undefined) return
+  const answers = await answersFor(kind, { sku, qty, wh, rel, vendor })
+  if (!answers) return
   const booking: Booking = {
     kind,
     sku,
-    order: order || undefined,
     qty,
     wh,
     from,
@@ -330,6 +339,7 @@ async function book(
     by,
     rel: withVendor(rel || '—', vendor),
     vid: vendor || undefined,
+    ...answers,
   }
   await saved(apiPost('/wms/doc/book', booking), {
     alert: true,
@@ -339,16 +349,16 @@ async function book(
 }
 
 /**
- * The order for which the goods leave, or that sends them back; an empty text for none, and nothing for who goes back to the
- * form. Nobody is asked about the line's own store, nor what a supplier brings.
+ * For which order the goods leave, or who sends them back, and nothing for who goes back to the form. Nobody is asked about the line's
+ * own store.
  */
-function orderOf(
+function answersFor(
   kind: Booking['kind'],
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
-  if (!PAPERS[kind].forOrder) return ''
-  if (DOCUMENT_KINDS[kind].in) return vendor ? '' : askWhoReturns(sku, qty, rel)
-  return wh === LINE_STORE ? '' : askForOrder(sku, qty, rel)
+  if (!PAPERS[kind].forOrder) return {}
+  if (DOCUMENT_KINDS[kind].in) return askWhoReturns(sku, qty, rel, vendor)
+  return wh === LINE_STORE ? {} : askForOrder(sku, qty, rel)
 }
 
 /**

@@ -66,8 +66,12 @@ export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
 /** The codes of the goods that are low, by the levels of `GET /stock/scarce`. */
 export const lowCodes = (levels: readonly StockLevel[]) => new Set(levels.filter(isLow).map(({ sku }) => sku))
 
+/** What is on its way between two warehouses. */
 export const underway = (transfers: readonly StockTransfer[]) =>
-  transfers.filter(({ st }) => TRANSFER_STATES[st].moving)
+  transfers.filter(({ st }) => TRANSFER_STATES[st].moving && !TRANSFER_STATES[st].outside)
+/** What others are working on. */
+export const outside = (transfers: readonly StockTransfer[]) =>
+  transfers.filter(({ st }) => TRANSFER_STATES[st].outside)
 
 /** The category in this industry's words. It is stored in those of a printing plant. */
 export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => worded(cat)

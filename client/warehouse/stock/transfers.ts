@@ -21,6 +21,7 @@ import { backTo, drawPage, redraw, to } from '../../shell/routing/routing'
 import { amount, named } from './goods-and-papers'
 import {
   goodsStores,
+  outside,
   stockByKey,
   stockChoices,
   warehouseChoices,
@@ -43,6 +44,7 @@ export async function vWMove() {
   const moving = underway(transfers)
   const transfersFrom = (id: string) => moving.filter(({ fromWh }) => fromWh === id)
   const transfersTo = (id: string) => moving.filter(({ toWh }) => toWh === id)
+  const away = outside(transfers)
   const late = moving.filter(isLate).length
   const busy = WAREHOUSES.filter(({ id }) => transfersFrom(id).length || transfersTo(id).length)
   drawPage(
@@ -74,6 +76,7 @@ export async function vWMove() {
         ]),
       ),
     moving.length > 0 && card(`运输中（${moving.length}）`, rows(moving, movingRow)),
+    away.length > 0 && card(`委外加工（${away.length}）`, rows(away, outsideRow)),
     card(
       '调拨规则',
       notes(
@@ -93,12 +96,11 @@ export async function vWMove() {
           ['单号', ({ no }) => no],
           ['物料', ({ name }) => name, 'name'],
           ['数量', amount, 'sum'],
-          ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
+          ['路径', wayOf],
           ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           moving.length > 0 && [
             '操作',
-            (transfer) =>
-              TRANSFER_STATES[transfer.st].moving && step('确认收货', () => receive(transfer), true),
+            (transfer) => moving.includes(transfer) && step('确认收货', () => receive(transfer), true),
           ],
         ],
         { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
@@ -133,6 +135,23 @@ function movingRow(transfer: StockTransfer) {
     ],
   })
 }
+
+/** What comes back is entered by an 入库单, which asks how much was lost there, or used. */
+function outsideRow(transfer: StockTransfer) {
+  const { no, sku, name, qty, unit, date } = transfer
+  return row({
+    key: no,
+    title: no,
+    end: amount(transfer),
+    edge: 'pur',
+    text: [name, `${wayOf(transfer)} ｜ ${date} 送出`],
+    buttons:
+      may('wms.edit') && button('📥 登记回库', to('vWNewDoc', '入库', { sku, qty, unit }), 'small main'),
+  })
+}
+
+const wayOf = ({ fromWh, toWh, carrier, sent, st }: StockTransfer) =>
+  TRANSFER_STATES[st].outside ? `在 ${carrier}` : `${sent ? carrier : whOf(fromWh).name}→${whOf(toWh).name}`
 
 function transferForm() {
   /** The stores to which the chosen goods can go. */

@@ -1,32 +1,41 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import type { Reply } from '../../../api/contract'
+import { groupBy } from '../../../api/groups'
 import { round, typedNumber } from '../../../api/money'
 import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
-import type { StockRow } from '../../../api/warehouse/stock'
+import type { Booking, StockRow } from '../../../api/warehouse/stock'
 import { type GoodsOut, OUTSIDE, soundsOutside, type WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/requests/rest'
+import { loadLists } from '../../shell/requests/mirrors'
 import { here } from '../../shell/routing/routing'
-import { askText, askWhich } from '../../kit/dialogs'
+import { askText, askWhich, type Layer, say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
 import { toast } from '../../kit/page'
 import { fmt } from '../../kit/records'
+import { vendorChoices, VENDORS } from '../vendors'
 import { whOf, WSTOCK } from './records'
+
+/** What the booking is told of the goods, and its text, where the user has named somebody. */
+type Answers = Pick<Booking, 'order' | 'vid' | 'settles'> & { rel?: string }
 
 /** More would hide the question. The order that wants just so many comes first. */
 const SHOWN = 5
 
 /**
- * The order's number, `OUTSIDE` for what comes back, an empty text for none, and nothing when the user goes back to the form. Nobody is
- * asked about the one that `text` names, unless it is a customer's: what goes out to be painted names that, too.
+ * For which order the goods leave, if any, and nothing when the user goes back to the form. Nobody is asked about the one that `text`
+ * names, unless it is a customer's: what goes out to be painted names that, too.
  */
-export async function askForOrder(sku: string, handed: number, text = '') {
+export async function askForOrder(sku: string, handed: number, text = ''): Promise<Answers | undefined> {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
-  if (!data || (!data.length && !soundsOutside(text))) return data && ''
+  await loadLists(VENDORS)
+  const firm = VENDORS.find(({ name }) => text.includes(name))
+  if (!data || (!data.length && !firm && !soundsOutside(text))) return data && {}
   const meant = data.filter(({ named }) => named)
-  if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return meant[0]!.no
+  if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return { order: meant[0]!.no }
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
-  return askWhich('这批货是给哪张单的？', [
+  const order = await askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
       if (way === '退货') return [no, `退回 ${whose}（采购单 ${no}）`] as const
       if (way === '返修') return [no, `修好送回 ${whose}（退回 ${fmt(qty!)} ${unit}），不另收款`] as const
@@ -36,6 +45,24 @@ export async function askForOrder(sku: string, handed: number, text = '') {
     [OUTSIDE, '委外加工，还会回来'] as const,
     ['', '另外的用途'] as const,
   ])
+  if (order === OUTSIDE) return askForFirm(firm?.id)
+  return order === undefined ? undefined : { order: order || undefined }
+}
+
+/** To whom the goods go. A firm that is no supplier yet is known by the name that the paper then has. */
+function askForFirm(id?: string): Promise<Answers | undefined> {
+  const firm = form({
+    vid: field.select('加工厂', vendorChoices(), { value: id, none: '— 还不是供应商 —' }),
+    rel: field.text('厂名', { required: true, max: 40, when: (): boolean => !firm.draft.vid }),
+  })
+  return new Promise((done) => {
+    let answer: Answers | undefined
+    const choose = ({ vid, rel }: typeof firm.draft, box: Layer) => {
+      answer = vid ? { order: OUTSIDE, vid } : { order: OUTSIDE, rel }
+      box.close()
+    }
+    firm.sheet('送到哪家加工？', '确定', choose, { closed: () => done(answer) })
+  })
 }
 
 /**
@@ -51,41 +78,51 @@ export async function goodsStoreFor({ sku, cat, wh }: StockRow) {
 }
 
 /**
- * The shipment, the work order or the transfer from which so many goods come back, an empty text for other goods, and nothing for the
- * form. Nobody is asked about the work order that `text` names.
+ * Who sends so many goods back, if anybody, and nothing for who goes back to the form. Nobody is asked about the work order that `text`
+ * names. What a supplier brings comes back only if it has worked on that.
  */
-export async function askWhoReturns(sku: string, came: number, text = '') {
-  const data = await found(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
-  if (!data?.length) return data && ''
+export async function askWhoReturns(
+  sku: string,
+  came: number,
+  text = '',
+  vendor = '',
+): Promise<Answers | undefined> {
+  const all = await found(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
+  const data = all?.filter(({ vid }) => !vendor || vid === vendor)
+  if (!data?.length) return data && {}
   const meant = data.filter(({ named }) => named)
-  if (meant.length === 1 && meant[0]!.way !== '退货') return meant[0]!.no
-  const [outside, others] = [data.filter(isOutside), data.filter((each) => !isOutside(each))]
-  const returned = [...meant, ...others.filter(({ named }) => !named)].slice(0, SHOWN)
+  if (meant.length === 1 && meant[0]!.way !== '退货') return { order: meant[0]!.no }
+  const outside = data.filter(({ way }) => way === '加工')
+  // A firm may make one thing of several materials.
+  const firms = groupBy(outside, ({ no, whose, from }) => (from ? whose : no))
+  const others = data.filter((each) => !each.named && !outside.includes(each))
+  const returned = [...meant, ...others].slice(0, SHOWN).map((each) => [each])
   const answer = await askWhich('这批货是退回来的吗？', [
-    ...outside.flatMap((each) => waysBack(each, came)),
-    ...returned.map((each) => [each.no, returnText(each)] as const),
-    ['', '不是，另外的货'] as const,
+    ...[...firms.values(), ...returned].map((goods) => [goods, returnText(goods)] as const),
+    [[], '不是，另外的货'] as const,
   ])
-  const made = outside.find(({ no, from }) => from && no === answer)
-  return made ? usedFor(made) : answer
+  const [first] = answer ?? []
+  if (!first) return answer && {}
+  const settles = first.way === '加工' ? await askWhatIsGone(answer!, came) : undefined
+  return settles === null ? undefined : { order: first.no, settles }
 }
 
-const isOutside = ({ way }: GoodsOut) => way === '加工'
-
-/** All that is outside has come back, or a part of it. Of the others, only who enters them knows. */
-function waysBack(out: GoodsOut, came: number) {
-  const [text, missing] = [returnText(out), `${fmt(round(out.qty - came, 6))} ${out.unit}`]
-  if (out.from || came >= out.qty) return [[out.no, text] as const]
-  return [
-    [out.no, `${text}，其余 ${missing} 以后回来`] as const,
-    [`${out.no} ${out.qty}`, `${text}，其余 ${missing} 已损耗，不再回来`] as const,
-  ]
-}
-
-/** So much of the material was used for what others have made of it. */
-async function usedFor({ no, from, qty, unit }: GoodsOut) {
-  const used = await askText(`这批货用了多少 ${unit} ${from}？（在外 ${fmt(qty)}）`, `${qty}`)
-  return used === null ? undefined : `${no} ${typedNumber(used)}`
+/** How much the firm hasn't got any more: what has come back, and only the user knows what was lost there, or used for these goods. */
+async function askWhatIsGone(goods: readonly GoodsOut[], came: number) {
+  const settles: { no: string; qty: number }[] = []
+  for (const { no, whose, from, each, qty, unit } of goods) {
+    const rest = round(qty - came, 6)
+    const used = Math.min(qty, each ? round(each * came, 6) : qty)
+    const question = from
+      ? `这批货用了多少 ${unit} ${from}？（${whose} 现有 ${fmt(qty)}）`
+      : `${whose} 还有 ${fmt(rest)} ${unit}。其中报废、丢失，不再回来的有多少？`
+    const answer = from || rest > 0 ? await askText(question, `${from ? used : 0}`) : '0'
+    if (answer === null) return null
+    const gone = typedNumber(answer.trim() || '0')
+    if (!(gone >= 0)) return say('请输入有效数量').then(() => null)
+    if (gone || !from) settles.push({ no, qty: from ? gone : round(came + gone, 6) })
+  }
+  return settles
 }
 
 /** Without an answer, as on a bad network, nobody knows which orders there are: the form stays, to be sent again. */
@@ -95,10 +132,11 @@ async function found<Each>(request: Promise<Reply<Each[]>>) {
   return reply.data
 }
 
-function returnText({ no, order, whose, way, from, qty, unit, at }: GoodsOut) {
+function returnText(goods: readonly GoodsOut[]) {
+  const [{ no, order, whose, way, from, qty, unit, at }] = goods as [GoodsOut]
   const amount = `${fmt(qty)} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
-  if (way === '加工')
-    return `${whose} ${from ? `用 ${from} 做的` : '回来的'}（${shortDay(at)} 出库，在外 ${amount}）`
+  if (from) return `${whose} 用 ${goods.map((each) => each.from).join('、')} 做的`
+  if (way === '加工') return `${whose} 加工好的（${shortDay(at)} 送出，在外 ${amount}）`
   return `${whose} 退回（${order || no}，${shortDay(at)} 发出 ${amount}）`
 }

@@ -130,11 +130,11 @@ async function borneBy(
 /** What was put together of the goods has cost as much more. */
 async function assembled(
   change: Posting,
-  { undo, at, cents }: Costing & { cents: number },
+  { no, undo, at, cents }: Costing & { cents: number },
   drawn: Set<string>,
   of?: Figure,
 ) {
   const papers = undo && (await papersOf(change, undo, at.slice(0, 10)))
-  const product = papers && papers.find(({ moved }) => moved > 0)
+  const product = papers && papers.find((paper) => paper.no === no && paper.moved > 0)
   return product ? borneBy(change, { sku: product.sku, more: new Map([[product.id, cents]]), of }, drawn) : []
 }

@@ -117,7 +117,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
 /** The goods of a new record, with their amount: a request's by the master's price, any other's by the typed one. */
 async function goodsOf(
   change: Acting,
-  { kind, mat_name = '', sku, qty, unit = '', wh = '', price, order }: NewFieldRecord,
+  { kind, mat_name = '', sku, qty, unit = '', wh = '', price, order, vid, settles }: NewFieldRecord,
 ) {
   const typed = mat_name.trim() || refuse('请填写物料名称')
   if (!qty) refuse('请填写数量')
@@ -134,7 +134,16 @@ async function goodsOf(
   const isPick = kind === 'pick'
   const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round((isPick ? converted : qty) * (each ?? 0))
-  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount, order }
+  const answers = { order, vid, settles }
+  return {
+    mat_name: goods.name,
+    sku: goods.sku,
+    qty,
+    unit: unit.trim(),
+    wh: warehouse.id,
+    amount,
+    ...answers,
+  }
 }
 
 /** Where a material lies: in the raw store, or else in the first other one that has any. */
@@ -147,7 +156,20 @@ async function storeOf(reading: Acting, name: string, sku?: string) {
 
 async function bookGoods(
   change: Acting,
-  { kind, mat_name: name, sku, unit, wh, note, user_name, amount, order, ...record }: FieldRecord,
+  {
+    kind,
+    mat_name: name,
+    sku,
+    unit,
+    wh,
+    note,
+    user_name,
+    amount,
+    order,
+    vid,
+    settles,
+    ...record
+  }: FieldRecord,
   user: number,
 ) {
   const row = await rowServing(change, { sku, name }, wh)
@@ -156,8 +178,8 @@ async function bookGoods(
   const qty = row ? await inStockUnit(change, { qty: record.qty, unit }, row) : record.qty
   if (order && row)
     return kind === 'in'
-      ? takeBackGoods(change, order, { ...row, loc: undefined, qty, by: user_name })
-      : handOut(change, order, { row, qty, by: user_name, rel: note })
+      ? takeBackGoods(change, order, { ...row, loc: undefined, qty, by: user_name, settles })
+      : handOut(change, order, { row, qty, by: user_name, rel: note, vid })
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',

@@ -14,7 +14,7 @@ import { materialOfChainWork } from './chain/unused-material'
 import { invoices, waitingInvoices } from './receivables/invoices'
 import { findGoods, missGoods } from './chain/lost-goods'
 import { mrp, planTables, endShortage } from './materials/mrp'
-import { codeOfProduct, isProduct } from './materials/product-bills'
+import { codeOfProduct, takenBy } from './materials/product-bills'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './receivables/payments'
@@ -68,7 +68,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsBack: [findGoods],
     handedOut: [soldGoods],
     ordered: [endShortage],
-    productKnown: [isProduct],
+    madeOf: [takenBy],
     productNamed: [codeOfProduct],
     undo: [returnUndo, repairedUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],

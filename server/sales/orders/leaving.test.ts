@@ -316,10 +316,10 @@ test('parts that go out to be painted and come back are no delivery, also where 
   expect([await lineOf(id), await bills()]).toMatchObject([{ delivered_qty: 0 }, []])
 })
 
-test.each(['撤回', '入库', '调拨', '旧版本'])(
+test.each(['撤回', '入库', '旧版本'])(
   'what was made for an order and is out to be painted is still its own, and comes back in parts (by %s)',
   async (way) => {
-    const company = { 撤回: 7114, 入库: 7115, 调拨: 7116, 旧版本: 7121 }[way]!
+    const company = { 撤回: 7114, 入库: 7115, 旧版本: 7121 }[way]!
     const { inside, post, get, sell, lineOf } = await openDairy(company)
     await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
     const paper = await stockMilk(post, 500, 5)
@@ -373,12 +373,10 @@ test.each(['撤回', '入库', '调拨', '旧版本'])(
       const { list } = await get('/wms/docs')
       await post('/wms/doc/undo', { id: list.find(({ rel }: { rel: string }) => rel.includes(no)).id })
     } else {
-      const back = (qty: number) =>
-        way !== '调拨' ? book('入库', qty, no) : post('/wms/move/receive', { no, qty })
-      await back(20)
+      await book('入库', 20, no)
       expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 35])
       await expect(book('入库', 400, no)).rejects.toThrow('还有 40 盒没回来')
-      await back(40)
+      await book('入库', 40, no)
     }
     expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 75])
     expect(await get(`/wms/sent?sku=${sku}`)).not.toMatchObject([{ way: '加工' }])
@@ -402,7 +400,7 @@ test('what others have spoilt is made again, and what they make of material cost
   const outside = async (goods: string) => (await get(`/wms/sent?sku=${goods}`))[0]
   await post('/wms/doc/book', { ...paper, kind: '出库', sku, qty: 50, order: OUTSIDE })
   const { no } = await outside(sku)
-  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 45, order: `${no} 50` })
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 45, order: no, settles: [{ no, qty: 50 }] })
   expect((await inside((change) => stockAt(change, sku, 'WH-02')))!.qty).toBe(45)
   expect([await lineOf(order_id), await outside(sku)]).toMatchObject([{ produced_qty: 45 }, undefined])
   expect(await make()).toMatchObject({ qty: 5 })
@@ -430,7 +428,14 @@ test('what others have spoilt is made again, and what they make of material cost
     )
     return values.map(({ cents }) => cents)
   }
-  const shirts = { ...paper, kind: '入库', sku: shirt.sku, qty: 20, order: `${sewn} 40` }
+  const shirts = {
+    ...paper,
+    kind: '入库',
+    sku: shirt.sku,
+    qty: 20,
+    order: sewn,
+    settles: [{ no: sewn, qty: 40 }],
+  }
   await post('/wms/doc/book', shirts)
   expect(await worth()).toEqual([60_000, 40_000])
   expect((await outside(shirt.sku)).qty).toBe(60)

@@ -5,14 +5,13 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
-import { soundsOutside } from '../../../api/warehouse/wanted'
 import { type Upgrade } from '../../base/upgrades'
 import { costMade } from '../../finance/ledger/later-costs'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { dispatchedFor } from '../../production/orders/chained'
 import { WORKORDERS } from '../../production/orders/records'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
-import { noteOutside } from '../../warehouse/documents/outside'
+import { entrust } from '../../warehouse/documents/outside'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { goodsOf, storeOrder, withProduced } from './chain/store'
@@ -28,7 +27,7 @@ export const goodsOutside: Upgrade = async (change) => {
     let order: ChainOrder = before
     for (const [item, { lostBy = [] }] of before.items.entries())
       for (const lost of lostBy as Lost[]) {
-        if (!lost.rel || !soundsOutside(lost.rel)) continue
+        if (!lost.rel || !/外|加工/.test(lost.rel)) continue
         const goods = goodsOf(before, item, lost.qty)
         const { sku } = goods
         const row = await stockRowOf(change, sku)
@@ -40,7 +39,7 @@ export const goodsOutside: Upgrade = async (change) => {
         if (!qty || !paper || paper.cost) continue
         const { at, by, wh, loc } = paper
         const out = { qty, by, carrier: lost.rel, date: at.slice(0, 10) }
-        const { no } = await noteOutside(change, { ...row, wh, loc }, out)
+        const { no } = await entrust(change, { ...row, wh, loc }, out)
         await sql`update stock_docs set reason = 'outside', moved = 0,
             undo = case when no = ${lost.no} then ${`outside ${no}`} else '' end
           where company = ${session.company} and sku = ${sku} and (no = ${lost.no} or undo = ${`outside ${lost.no}`})`

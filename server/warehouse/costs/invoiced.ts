@@ -77,18 +77,28 @@ export const sellersOfGoods = ({ sql, session: { company } }: InCompany) =>
 /** What somebody else has done with these goods has cost so much. */
 export async function noteFee(
   change: InCompany,
-  { voucher, cents }: Pick<Invoiced, 'voucher' | 'cents'>,
-  goods: readonly Pick<Delivery, 'id' | 'sku' | 'qty'>[],
+  { voucher, cents, seller }: Pick<Invoiced, 'voucher' | 'cents' | 'seller'>,
+  goods: readonly Delivery[],
 ): Promise<Told> {
   const costs = sharedBy(
     cents,
     goods.map(({ qty }) => qty),
   )
-  const rows = goods.map(({ id: doc, sku }, at): Invoiced => {
-    return { voucher, doc, vid: '', sku, bought: 0, cents: costs[at]!, more: 0, told: 0 }
+  const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
+    return { voucher, doc, vid, sku, bought: 0, cents: costs[at]!, more: 0, told: 0, seller }
   })
   for (const row of rows) await note(change, row)
   return { corrections: correctionsIn(rows), rest: 0 }
+}
+
+/** These goods are those of a paper that was taken back, and have its bill. Answers what that changes in their cost. */
+export async function takeOverFee(
+  { sql, session: { company } }: InCompany,
+  { doc, sku, vid }: Pick<Invoiced, 'doc' | 'sku' | 'vid'>,
+) {
+  const rows = await sql<Invoiced>`update stock_invoiced set doc = ${doc}
+    where company = ${company} and doc < 0 and bought = 0 and sku = ${sku} and vid = ${vid} returning *`
+  return sum(rows, ({ cents }) => cents)
 }
 
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */

@@ -172,7 +172,10 @@ async function documentsIn({ sql, session: { company } }: Acting, wh: string, { 
 
 const NONE = { rows: [], total: 0 }
 
-async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
+async function book(
+  change: Acting,
+  { kind, sku, qty, wh, loc, from = '', rel, vid, by, order, settles }: Booking,
+) {
   const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]
   const { as, forOrder } = PAPERS[kind]
   if (order && !forOrder) refuse(`${kind}不能关联单据`)
@@ -195,10 +198,10 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
 
   const signed = `${name} ${comesIn ? '+' : '-'}${qty}${unit}`
   if (order) {
-    const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
+    const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by, settles }
     const now = comesIn
       ? await takeBackGoods(change, order, returned)
-      : await handOut(change, order, { row: held!, qty, by, rel: rel.trim() })
+      : await handOut(change, order, { row: held!, qty, by, rel: rel.trim(), vid })
     await audit(change, `仓储${kind}`, `${signed} ${order}`)
     return now
   }

@@ -1,117 +1,204 @@
 /**
- * Goods that are out to be worked on, as to be plated, sliced or sewn. They are on a transfer from their store back into it: still the
- * company's, their orders' own, and at their cost. What comes back says how many it settles, so the others were spoilt or lost there.
+ * Goods on which others work, as to plate, slice or sew them. All that a firm has of one code is on one transfer from its store back into
+ * it: still the company's, their orders' own, and at their cost. What comes back says how many aren't there any more, so the others were
+ * spoilt or lost there, or have become what has come.
  */
-import { round } from '../../../api/money'
-import { timeText } from '../../../api/times'
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
+import { dayText, timeText } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { OUTSIDE } from '../../../api/warehouse/wanted'
+import { type GoodsOut, OUTSIDE, soundsOutside } from '../../../api/warehouse/wanted'
 import { heard, type Hears } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { refuse } from '../../base/refusal'
 import { dayOf } from '../../base/twins'
-import { hadLeft } from '../costs/document-costs'
+import { correctCosts } from '../../finance/ledger/later-costs'
+import { hadLeft, type Paper, papersOf } from '../costs/document-costs'
+import { awaitAgain, takeOverFee } from '../costs/invoiced'
+import { vendorName, VENDORS } from '../masters/vendors'
 import { WAREHOUSES } from '../masters/warehouses'
 import { goodsFollow } from '../stock/batches-follow'
 import { STOCK_TRANSFERS } from '../stock/in-transit'
 import { keepAgain, keptLeave, keptOf } from '../stock/kept'
-import { bookStock, type Movement } from '../stock/stock'
+import { bookStock, type Movement, type StockLine } from '../stock/stock'
+import { stockAt } from '../stock/rows'
 import { inStockUnit } from '../stock/units'
+import { documentNumber } from './document-log'
 import { moveBack, onWholeUndo } from './undoing'
 
-const isOutside = ({ st }: StockTransfer) => TRANSFER_STATES[st].outside === true
+/** A supplier, or somebody whom only a paper's text names. */
+type Firm = Pick<StockTransfer, 'vid' | 'carrier'>
 
-/** By a paper of these goods, which names their transfer. */
-const as = (reason: Movement['as'], { no, carrier }: StockTransfer) =>
-  ({ as: reason, rel: `${carrier} ${no}`, serves: { kind: 'transfer', no } }) as const
+const firmOf = ({ vid, carrier }: Firm) => vid ?? carrier
 
-/** So many of these goods are out. */
-export async function noteOutside(
+/** How many the firm still has. */
+const heldOn = ({ st, qty }: StockTransfer) => (TRANSFER_STATES[st].outside ? qty : 0)
+
+/** By a paper of these goods, which names the firm and their transfer. */
+const paperOf = (as: Movement['as'], { no, carrier, vid }: StockTransfer) =>
+  ({ as, rel: `${carrier} ${no}`, vid, serves: { kind: 'transfer', no, party: carrier } }) as const
+
+/** The firm has so many of these goods now, of so many that ever went there. */
+async function keep(change: Acting, transfer: StockTransfer, held: number, sent = transfer.sent!) {
+  if (!sent) return STOCK_TRANSFERS.remove(change, transfer.no)
+  const [recvAt, recvBy] = held ? [] : [timeText().slice(0, 16), change.session.name]
+  const st = held ? '委外加工' : '已入库'
+  await STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st, recvAt, recvBy })
+}
+
+/** So many more of these goods are with that firm. */
+export async function entrust(
   change: InCompany,
-  { sku, name, unit, wh, loc }: StockRow,
-  out: Pick<StockTransfer, 'qty' | 'by' | 'carrier' | 'date'>,
+  { sku, name, unit, wh, loc }: Pick<StockRow, 'sku' | 'name' | 'unit' | 'wh' | 'loc'>,
+  { qty, ...sending }: Firm & Pick<StockTransfer, 'qty' | 'by' | 'date'>,
 ) {
-  const no = await STOCK_TRANSFERS.newKey(change, monthly('TR'))
+  const before = (await STOCK_TRANSFERS.all(change)).find(
+    (each) => each.sent && each.sku === sku && firmOf(each) === firmOf(sending),
+  )
+  const [held, more] = before ? [heldOn(before), await inStockUnit(change, { qty, unit }, before)] : [0, qty]
   const way = { fromWh: wh, fromLoc: loc, toWh: wh, toLoc: loc, eta: '—', note: '' }
-  return STOCK_TRANSFERS.put(change, { no, sku, name, unit, ...out, sent: out.qty, ...way, st: '委外加工' })
+  return STOCK_TRANSFERS.put(change, {
+    ...(before ?? { no: await STOCK_TRANSFERS.newKey(change, monthly('TR')), sku, name, unit }),
+    ...(held ? (before as StockTransfer) : { ...way, ...sending }),
+    qty: round(held + more, 6),
+    sent: round((before?.sent ?? 0) + more, 6),
+    st: '委外加工',
+  })
+}
+
+async function send(
+  change: Acting,
+  row: StockRow,
+  { qty, by, date, ...firm }: Parameters<typeof entrust>[2],
+): Promise<[StockTransfer, StockRow]> {
+  const { sku, wh, unit } = row
+  const kept = await keptOf(change, sku)
+  const transfer = await entrust(change, row, { qty, by, date, ...firm })
+  const { no } = transfer
+  const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit }], {
+    ...paperOf('outside', transfer),
+    serves: { kind: 'transfer', party: firm.carrier },
+    by,
+    date,
+    undo: `outside ${no}`,
+  })
+  const left = lines[0]!.row!
+  await keptLeave(change, kept, left, { wh, qty, left: left.qty }, no)
+  await goodsFollow(change, sku, no)
+  return [transfer, left]
 }
 
 export const outsideWork: Hears['wanted'] = {
   // Only whoever takes them out knows.
   wanting: async () => [],
 
-  async handOut(change, order, { row, qty, by = change.session.name, rel }) {
+  async handOut(change, order, { row, qty, by = change.session.name, vid, rel }) {
     if (order !== OUTSIDE) return undefined
-    const { sku, wh, unit } = row
-    const transfer = await noteOutside(change, row, { qty, by, carrier: rel || OUTSIDE, date: dayOf(change) })
-    const { no } = transfer
-    const kept = await keptOf(change, sku)
-    const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit }], {
-      ...as('outside', transfer),
-      serves: { kind: 'transfer' },
-      by,
-      undo: `outside ${no}`,
-    })
-    const left = lines[0]!.row!
-    await keptLeave(change, kept, left, { wh, qty, left: left.qty }, no)
-    await goodsFollow(change, sku, no)
+    const carrier = (await vendorName(change, vid)) || rel || OUTSIDE
+    const [, left] = await send(change, row, { vid, carrier, qty, by, date: dayOf(change) })
     return left
   },
 }
 
 export const outsideGoods: Hears['handedOut'] = {
   async holding(reading, { sku }) {
-    const out = (await STOCK_TRANSFERS.open(reading)).filter(isOutside)
-    const materials = out.some((each) => each.sku !== sku) && (await mayBeMadeOf(reading, sku))
-    return out.flatMap(({ no, name, carrier: whose, qty, unit, date: at, ...goods }) => {
-      const from = goods.sku === sku ? undefined : name
-      if (from && (!materials || !materials.has(goods.fromWh))) return []
-      return [{ no, order: '', whose, way: '加工' as const, from, qty, unit, at }]
+    const takes = await madeOf(reading, sku)
+    const out = (await STOCK_TRANSFERS.open(reading)).flatMap((transfer): GoodsOut[] => {
+      const { no, name, carrier: whose, vid, unit, date: at } = transfer
+      const qty = heldOn(transfer)
+      const goods = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
+      if (!qty) return []
+      if (transfer.sku === sku) return [goods]
+      const each = takes(transfer)
+      return each === undefined ? [] : [{ ...goods, from: name, each: each || undefined }]
     })
+    const papers = await sentByHand(reading, sku)
+    return [
+      ...out,
+      ...papers.map(({ no, firm: { vid, carrier: whose }, qty, unit, at }) => {
+        return { no, order: '', whose, vid, way: '加工', qty, unit, at: at.slice(0, 10) } as const
+      }),
+    ]
   },
 
-  async takeBack(change, named, { sku, name, qty, unit, wh, loc, by }) {
-    const [no = '', settled] = named.split(' ')
-    const transfer = await STOCK_TRANSFERS.get(change, no)
-    if (!transfer?.sent) return undefined
-    const isSame = transfer.sku === sku
-    const back = isSame ? await inStockUnit(change, { qty, unit }, transfer) : 0
-    const ended = Number(settled) || back
-    const there = isOutside(transfer) ? transfer.qty : 0
-    if (!ended || Math.max(back, ended) > there)
-      refuse(`${no} 出库的 ${transfer.name} 还有 ${there} ${transfer.unit}没回来，回库的不能更多`)
-    await leave(change, transfer, round(there - ended, 6))
-    const paper = { ...as('outside', transfer), by, undo: `outside ${no}` }
-    const came = back && (await arrive(change, transfer, { wh, loc, qty: back }, paper))
-    const gone = round(ended - back, 6)
-    if (gone) await arrive(change, transfer, { wh: transfer.fromWh, qty: gone }, as('transit', transfer))
-    const used = { sku: transfer.sku, wh: transfer.fromWh, qty: -gone, unit: transfer.unit }
-    if (!isSame) {
-      const made = { sku, wh, loc, qty, unit, fresh: { name }, paid: 'parts' } as const
-      const { lines } = await bookStock(change, [used, made], { ...paper, as: 'other' })
-      return lines[1]!.row
+  async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [{ no: order, qty }] }) {
+    const first = await transferOf(change, order, sku)
+    if (!first) return undefined
+    const isBack = first.sku === sku
+    const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
+    const settled = new Map(settles.map((each) => [each.no === order ? first.no : each.no, each.qty]))
+    const paper = {
+      ...paperOf('outside', first),
+      by,
+      no: await documentNumber(change),
+      undo: `outside ${[...settled.keys()].join()}`,
     }
-    if (gone) await bookStock(change, [used], { ...as('scrap', transfer), kind: '报废', by, undo: 'hand' })
-    return came || undefined
+    const gone: StockLine[] = []
+    for (const [no, given] of settled) {
+      const transfer = await STOCK_TRANSFERS.get(change, no)
+      if (!transfer || firmOf(transfer) !== firmOf(first)) return refuse(`${no} 不是 ${first.carrier} 的货`)
+      const own = transfer.sku === sku ? back : 0
+      const [held, ended] = [heldOn(transfer), Math.max(own, given)]
+      if (ended > held)
+        refuse(`${transfer.carrier} 的 ${transfer.name} 还有 ${held} ${transfer.unit}没回来，回库的不能更多`)
+      await keep(change, transfer, round(held - ended, 6))
+      const left = round(ended - own, 6)
+      if (!left) continue
+      const { fromWh } = transfer
+      await arrive(change, transfer, { wh: fromWh, qty: left }, paperOf('transit', transfer))
+      gone.push({ sku: transfer.sku, wh: fromWh, qty: -left, unit: transfer.unit })
+    }
+    if (!isBack) {
+      const made = { sku, wh, loc, qty, unit, fresh: { name }, paid: 'parts' } as const
+      const { lines } = await bookStock(change, [...gone, made], { ...paper, as: 'other' })
+      return withBill(change, first, lines.at(-1)!)
+    }
+    const came = await arrive(change, first, { wh, loc, qty: back }, paper)
+    if (gone.length) await bookStock(change, gone, { ...paper, as: 'scrap', kind: '报废' })
+    return withBill(change, first, came)
   },
 }
 
-/** The stores whose goods others may have made into these: those for materials, where these are a product. */
-async function mayBeMadeOf(reading: InCompany, sku: string) {
-  const known = await Promise.all(heard('productKnown').map((isKnown) => isKnown(reading, sku)))
-  const stores = (await WAREHOUSES.all(reading)).filter((store) => !holdsGoods(store))
-  return known.includes(true) && new Set(stores.map(({ id }) => id))
+/** Finds how much of the goods on a transfer one of these takes: 0 where no bill tells that, and nothing where they can't be in these. */
+async function madeOf(reading: InCompany, sku: string) {
+  const bills = await Promise.all(heard('madeOf').map((takes) => takes(reading, sku)))
+  const bill = bills.find((each) => each !== undefined)
+  const stores = new Set((await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id))
+  return (material: StockTransfer) => {
+    if (bill?.size) return bill.get(material.sku)
+    return bill && !stores.has(material.fromWh) ? 0 : undefined
+  }
 }
 
-/** So many are still outside. */
-const leave = (change: Acting, transfer: StockTransfer, qty: number) => {
-  const [recvAt, recvBy] = qty ? [] : [timeText().slice(0, 16), change.session.name]
-  const now = { ...transfer, qty: qty || transfer.sent!, recvAt, recvBy }
-  return STOCK_TRANSFERS.put(change, { ...now, st: qty ? '委外加工' : '已入库' })
+/** Goods that went out lately by a paper that doesn't say that they return: it is older, or they weren't to. Its text names the firm. */
+async function sentByHand(reading: InCompany, sku: string) {
+  const papers = await reading.sql<Paper & { handler: string }>`select * from stock_docs
+    where company = ${reading.session.company} and sku = ${sku} and kind = '出库' and undo = 'hand' and qty > 0
+      and at >= ${dayText(-93)} order by id desc`
+  const suppliers = papers.length ? await VENDORS.all(reading) : []
+  return papers.flatMap((paper) => {
+    const firm = suppliers.find(({ name }) => paper.rel.includes(name))
+    if (!firm && !soundsOutside(paper.rel)) return []
+    return { ...paper, firm: { vid: firm?.id, carrier: firm?.name ?? paper.rel } }
+  })
+}
+
+/** The transfer of that number, or the one on which the goods of that paper would have been. */
+async function transferOf(change: Acting, no: string, sku: string) {
+  const transfer = await STOCK_TRANSFERS.get(change, no)
+  if (transfer) return transfer.sent ? transfer : undefined
+  const paper = (await sentByHand(change, sku)).find((each) => each.no === no)
+  if (!paper) return undefined
+  const { reason, wh, qty, handler: by, firm, at } = paper
+  const own = { ...change, entry: undefined }
+  await moveBack(own, [paper], { as: reason as Movement['as'] })
+  const row = (await stockAt(change, sku, wh))!
+  const [sent] = await send(own, row, { qty, by, date: at.slice(0, 10), ...firm })
+  return sent
 }
 
 async function arrive(
@@ -122,22 +209,57 @@ async function arrive(
 ) {
   const { lines } = await bookStock(change, [{ ...place, sku, unit, fresh: { name } }], movement)
   await goodsFollow(change, sku, place.wh)
-  return lines[0]!.row!
+  return lines[0]!
+}
+
+/** What the firm has billed for a paper that was taken back is for this one. */
+async function withBill(
+  change: Acting,
+  { vid = '', carrier }: Firm,
+  { row, doc }: { row?: StockRow; doc?: number },
+) {
+  const { sku } = row!
+  const cents = await takeOverFee(change, { doc: doc!, sku, vid })
+  if (cents)
+    await correctCosts(change, { sku, more: new Map([[doc!, cents]]), summary: `${carrier} 的加工费` })
+  return row
+}
+
+/** The bill for these goods waits for the paper by which they are entered anew. */
+async function leaveBill(change: Acting, { id, sku, rel }: Paper) {
+  const cents = await awaitAgain(change, id)
+  if (cents) await correctCosts(change, { sku, more: new Map([[id, -cents]]), summary: `${rel} 的加工费` })
 }
 
 /** They hadn't gone out, or hadn't come back. */
-export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
-  const [{ kind, reason, qty, unit, sku, wh }] = papers
-  const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('这张单据较早，不能撤回')
-  const there = isOutside(transfer) ? transfer.qty : 0
-  const isOut = hadLeft(kind) && reason === 'outside'
-  if (!isOut) await leave(change, transfer, there + (await inStockUnit(change, { qty, unit }, transfer)))
-  else if (there === transfer.sent) await STOCK_TRANSFERS.remove(change, no)
-  else refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回那张入库单`)
-  await moveBack(change, papers, { as: reason as Movement['as'] })
-  // What others had made of them is material again, and still there.
-  if (reason === 'other')
-    await bookStock(change, [{ sku, wh, qty: -qty, unit }], { ...as('transit', transfer), undoes: true })
-  await goodsFollow(change, sku, isOut ? wh : no)
-  if (isOut) await keepAgain(change, sku, no)
+export const outsideUndo = onWholeUndo('outside', async (change, named, papers) => {
+  const transfers: StockTransfer[] = []
+  for (const no of named.split(','))
+    transfers.push((await STOCK_TRANSFERS.get(change, no)) ?? refuse('这张单据较早，不能撤回'))
+  const [{ kind, reason, sku, wh, no, at, undo }] = papers
+  if (hadLeft(kind) && reason === 'outside') {
+    const transfer = transfers[0]!
+    const qty = await inStockUnit(change, papers[0], transfer)
+    const left = round(heldOn(transfer) - qty, 6)
+    if (left < 0) refuse(`${transfer.no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回那张入库单`)
+    await keep(change, transfer, left, round(transfer.sent! - qty, 6))
+    await moveBack(change, papers, { as: 'outside' })
+    await goodsFollow(change, sku, wh)
+    return keepAgain(change, sku, transfer.no, qty)
+  }
+  for (const paper of papers) await leaveBill(change, paper)
+  // Some of them cost less now.
+  const own = (await papersOf(change, undo, at.slice(0, 10)))!.filter((paper) => paper.no === no)
+  for (const [as, some] of groupBy(own, (paper) => paper.reason))
+    await moveBack(change, some as [Paper, ...Paper[]], { as: as as Movement['as'] })
+  for (const transfer of transfers) {
+    const settled = own.filter((paper) => paper.sku === transfer.sku)
+    // What was lost there, or used, lies in its store again.
+    for (const { kind, wh, qty, unit } of settled)
+      if (hadLeft(kind))
+        await bookStock(change, [{ sku: transfer.sku, wh, qty: -qty, unit }], paperOf('transit', transfer))
+    const again = await Promise.all(settled.map((paper) => inStockUnit(change, paper, transfer)))
+    await keep(change, transfer, round(heldOn(transfer) + sum(again), 6))
+    await goodsFollow(change, transfer.sku, transfer.no)
+  }
 })

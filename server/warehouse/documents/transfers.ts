@@ -16,7 +16,6 @@ import { keepAgain, keptIn, keptLeave, keptOf } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
 import { KEEPING, keepersOf, warehouseNames, warehouseOf } from '../masters/warehouses'
-import { takeBackGoods } from './wanted'
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -88,11 +87,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const { no, back, ...body } = change.body
       const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
-      if (transfer.sent) {
-        const { fromWh: wh, qty } = transfer
-        await takeBackGoods(change, no, { ...transfer, qty: body.qty ?? qty, wh, by: change.session.name })
-        return
-      }
+      if (transfer.sent) refuse('在外加工的货，请用入库单登记回库')
       const { sku, name, unit } = transfer
       const qty = round(body.qty ?? transfer.qty, 6)
       const left = round(transfer.qty - qty, 6)

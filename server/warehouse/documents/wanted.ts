@@ -2,7 +2,7 @@
  * For which order goods leave a store by hand, and from which they come back. Production and sales say which of their orders
  * that may be, and count what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
  */
-import type { StockRow } from '../../../api/warehouse/stock'
+import type { Answers, StockRow } from '../../../api/warehouse/stock'
 import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../../../api/warehouse/wanted'
 import { heard } from '../../base/hears'
 import type { Endpoints } from '../../base/endpoints'
@@ -11,7 +11,7 @@ import { refuse } from '../../base/refusal'
 import type { Movement } from '../stock/stock'
 import { stockRowOf } from '../stock/rows'
 
-export interface Handed {
+export interface Handed extends Pick<Answers, 'vid'> {
   row: StockRow
   /** In the row's unit. */
   qty: number
@@ -25,7 +25,8 @@ export interface Handed {
 }
 
 /** Goods that come back into the store `wh`. */
-export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit' | 'wh'> {
+export interface Returned
+  extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit' | 'wh'>, Pick<Answers, 'settles'> {
   loc?: string
   by: string
   /** They come back by themselves, and the store's keeper hears of it by the caller. */

@@ -24,10 +24,13 @@ import { keepWeight } from '../stock/weights'
 
 declare module '../../base/hears' {
   interface Hears {
-    /** Whether a product goes by this code that the stock may not know yet. */
-    productKnown(reading: InCompany, code: string): Promise<boolean>
     /** The code of the only product that is called so. */
     productNamed(reading: InCompany, name: string): Promise<string | undefined>
+    /**
+     * How much of each material one product of this code takes, by its bill, if it has one. Answers nothing where no product goes by the
+     * code. The stock may not know it yet.
+     */
+    madeOf(reading: InCompany, code: string): Promise<ReadonlyMap<string, number> | undefined>
   }
 }
 
@@ -96,8 +99,8 @@ async function codeUsed(change: InCompany, name: string) {
 async function newCode(change: InCompany) {
   for (;;) {
     const code = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
-    const products = await Promise.all(heard('productKnown').map((isKnown) => isKnown(change, code)))
-    if (!products.includes(true) && !(await stockRowOf(change, code))) return code
+    const products = await Promise.all(heard('madeOf').map((takes) => takes(change, code)))
+    if (!products.some(Boolean) && !(await stockRowOf(change, code))) return code
   }
 }
 

@@ -3,7 +3,6 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { isLow, isNear, LINE_STORE, SCARCE } from '../../../api/warehouse/rules'
-import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { InCompany } from '../../base/lists'
@@ -46,15 +45,10 @@ async function levelsFrom(reading: InCompany, stock: readonly StockRow[]) {
   return levels
 }
 
-/**
- * What is on its way to where it may be used, and how much of it has expired, in the unit of the code's oldest row. What is out to be
- * worked on may come back as something else.
- */
+/** What is on its way to where it may be used, and how much of it has expired, in the unit of the code's oldest row. */
 async function coming(reading: InCompany) {
   const [bad, spoilt] = [await badStores(reading), await spoiltParts(reading)]
-  const moving = (await STOCK_TRANSFERS.open(reading)).filter(
-    ({ toWh, st }) => !bad.includes(toWh) && !TRANSFER_STATES[st].outside,
-  )
+  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.includes(toWh))
   return moving.map((each) => {
     return { ...each, expired: sum(spoilt, ({ wh, qty }) => (wh === each.no ? qty : 0)) }
   })

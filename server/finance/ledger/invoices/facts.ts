@@ -6,7 +6,6 @@ import {
   FIXED_ASSET,
   IN_WORK,
   LENT,
-  MATERIAL,
   PAYABLE,
   PREPAID,
   TAX_PAYABLE,
@@ -22,7 +21,7 @@ import { orderedLines } from '../../../purchasing/goods-to-come'
 import { deliveriesPaidBy, paymentOf, paymentsTo, receiptsPaid } from '../../../purchasing/hub/records'
 import { SUPPLIERS } from '../../../purchasing/suppliers'
 import { ORDERS } from '../../../sales/orders/orders'
-import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
+import { type Delivery, expectedSince, openDeliveries } from '../../../warehouse/costs/invoiced'
 import { VENDORS } from '../../../warehouse/masters/vendors'
 import { costsOf } from '../../expenses/claims'
 import { itemCalled } from '../../expenses/payouts'
@@ -70,14 +69,22 @@ export interface Seller {
    * the seller.
    */
   offered: readonly OpenItem[]
-  /** The work on goods that have come back. It is likely for those that had gone to them. */
-  works: readonly Purpose[]
+  /** What has come back from whoever has worked on it, and no bill is for yet. */
+  works: readonly Work[]
   /** The categories of earlier invoices that were expenses. */
   expenses: readonly string[]
   /** Goods that were ordered from them are still to come. */
   awaits: boolean
   /** So many days the seller's record gives the company to pay. */
   days: number
+}
+
+/** What one firm has worked on, the oldest first. */
+export interface Work {
+  by: string
+  /** It is the seller. */
+  isOwn: boolean
+  goods: readonly Delivery[]
 }
 
 export interface Purpose extends Choice {
@@ -90,7 +97,7 @@ export interface Purpose extends Choice {
   /** Nothing else costs just that. */
   isSure?: boolean
   /** The papers by which goods came back from whoever has worked on them. They cost so much more. */
-  worked?: readonly Pick<Delivery, 'id' | 'sku' | 'qty'>[]
+  worked?: readonly Delivery[]
   /** It isn't booked yet. */
   waits?: true
   /** A claim or 采购付款 has paid it. */
@@ -143,12 +150,12 @@ export async function factsFor(
   }
 }
 
-/** What has come back lately from whoever has worked on it, by the words with which it had gone there. No invoice is for that yet. */
+/** What has come back from whoever has worked on it, and no bill is for yet, by that firm's id, or else its name. */
 async function workedOn({ sql, session: { company } }: InCompany) {
-  const goods = await sql<Delivery & { served: string }>`select * from stock_docs
-    where company = ${company} and kind = '入库' and qty > 0 and undo like 'outside %' and at >= ${dayText(-62)}
+  const goods = await sql<Delivery & { party: string }>`select * from stock_docs
+    where company = ${company} and kind = '入库' and qty > 0 and undo like 'outside %' and at >= ${expectedSince()}
       and id not in (select doc from stock_invoiced where company = ${company}) order by id`
-  return groupBy(goods, ({ rel, served }) => rel.replace(served, '').trim())
+  return groupBy(goods, ({ party }) => party)
 }
 
 /** Several payment orders may pay by one invoice. */
@@ -200,14 +207,9 @@ async function sellersOf(
     const isThey = (text: string) =>
       Boolean(seller) &&
       (text.includes(name) || seller.includes(foldedName(text)) || whoIs(text)?.name === name)
-    const works = [...worked].flatMap(([by, all]): Purpose[] => {
-      const goods = all.filter(({ at }) => sent.some(({ idate }) => at.slice(0, 10) <= (idate || at)))
-      const [first] = goods
-      if (!first) return []
-      const more = goods.length > 1 ? ` 等 ${goods.length} 批` : ''
-      const text = `${shortDay(first.at.slice(0, 10))} 入库的 ${first.mat}${more} 的加工（${by}）`
-      const purpose = { key: `worked ${first.id}`, text, items: [], bookedOn: { code: MATERIAL } }
-      return [{ ...purpose, worked: goods, isLikely: isThey(by) }]
+    const works = [...worked].map(([party, goods]): Work => {
+      const by = whoIs(party, party)?.name ?? party
+      return { by, isOwn: isThey(by), goods }
     })
     const earlier = supplier || !seller ? [] : (before.get(seller) ?? [])
     sellers.set(seller, {

@@ -13,9 +13,9 @@ import {
 import { groupBy } from '../../../../api/groups'
 import { roundedYuan, sum, takenInTurn, toCents, toYuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import { dayText } from '../../../../api/times'
+import { dayText, shortDay } from '../../../../api/times'
 import { expectedSince } from '../../../warehouse/costs/invoiced'
-import { costOf, type Facts, type OpenItem, type Purpose, type Seller } from './facts'
+import { costOf, type Facts, type OpenItem, type Purpose, type Seller, type Work } from './facts'
 
 /** By which share an invoice may differ from its goods because of their price. */
 const MUCH = 0.2
@@ -55,6 +55,7 @@ export function proposalsFor(invoices: FinanceInvoice[], facts: Facts, uses: Rec
     const proposal = proposalFor(invoice, facts, taken, uses[invoice.id])
     found.set(invoice, proposal)
     for (const { key, cents } of proposal.purpose.items) taken.set(key, (taken.get(key) ?? 0) + cents)
+    for (const { id } of proposal.purpose.worked ?? []) taken.set(`worked ${id}`, 0)
   }
   return { all: invoices.map((invoice) => found.get(invoice)!), taken }
 }
@@ -114,7 +115,8 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
-  const works = code === OVERHEAD ? [...worked, ...facts.orders] : []
+  const works =
+    code === OVERHEAD ? [...worked.flatMap((each) => worksOf(each, invoice, taken)), ...facts.orders] : []
   const isWork = works.some(({ isLikely }) => isLikely)
   return [
     ...whole,
@@ -129,6 +131,32 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
     ...(awaits ? [AWAITED] : []),
     LATER,
   ]
+}
+
+/**
+ * What a firm has worked on and its bill may be for: all until then, or until the end of a month before. One that is written early in a
+ * month is mostly for the month before it.
+ */
+function worksOf({ by, isOwn, goods }: Work, { idate }: FinanceInvoice, taken: Taken): Purpose[] {
+  const open = goods.filter(({ id, at }) => !taken.has(`worked ${id}`) && at.slice(0, 10) <= (idate || at))
+  const months = [...groupBy(open, ({ at }) => at.slice(0, 7)).keys()]
+  const isLate = months.length > 1 && idate.slice(0, 7) === months.at(-1) && idate.slice(8) < '16'
+  const found = months.map((month): Purpose => {
+    const worked = open.filter(({ at }) => at.slice(0, 7) <= month)
+    const [first, last] = [worked[0]!, worked.at(-1)!]
+    const more = worked.length > 1 ? ` 等 ${worked.length} 批` : ''
+    const text = `${shortDay(first.at.slice(0, 10))} 入库的 ${first.mat}${more} 的加工（${by}）`
+    const isLikely = isOwn && month === months.at(isLate ? -2 : -1)
+    return {
+      key: `worked ${first.id} ${last.id}`,
+      text,
+      items: [],
+      bookedOn: { code: MATERIAL },
+      worked,
+      isLikely,
+    }
+  })
+  return found.toReversed()
 }
 
 /** Neighbours whose sum comes nearest to the total, and whether it can be no others. */

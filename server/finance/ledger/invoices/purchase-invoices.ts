@@ -63,7 +63,7 @@ export const taxOf = (invoice: FinanceInvoice, { items }: Purpose) =>
 async function toldBy(change: Posting, { invoice, cents: total, purpose }: Proposal, cents: number) {
   const { items, worked, bookedOn, isPaid } = purpose
   const voucher = invoice.id
-  if (worked) return noteFee(change, { voucher, cents }, worked)
+  if (worked) return noteFee(change, { voucher, cents, seller: invoice.seller }, worked)
   if (bookedOn) return undefined
   const goods = items.filter(({ doc }) => doc)
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]

@@ -6,7 +6,8 @@ import { round, sum } from '../../../../api/money'
 import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
-import { inUnit } from '../../../../api/warehouse/units'
+import { asTyped, inUnit } from '../../../../api/warehouse/units'
+import type { Hears } from '../../../base/hears'
 import { type InCompany, list } from '../../../base/lists'
 import { reckonedFrom } from '../../../base/reports'
 import { stockRows } from '../../../warehouse/stock/rows'
@@ -36,10 +37,14 @@ export const billsOf = reckonedFrom(
     groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code),
 )
 
-/** It has a bill, or somebody has ordered it. */
-export const isProduct = async (reading: InCompany, code: string) =>
-  (await billsOf(reading)).has(code) ||
-  (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
+/** A product has a bill, or somebody has ordered it. */
+export const takenBy: Hears['madeOf'] = async (reading, code) => {
+  const bill = (await billsOf(reading)).get(code) ?? []
+  const isOrdered = async () =>
+    (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
+  if (!bill.length && !(await isOrdered())) return undefined
+  return new Map(bill.map((each) => [each.sku, materialFor(each, asTyped(1))]))
+}
 
 type Product = Pick<OrderLine, 'product_code' | 'product_name'>
 
