@@ -72,6 +72,18 @@ export function spoiltOf(order: Spoilt, some = order.ops) {
   return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
 }
 
+/**
+ * How many of a work order's pieces may come into a store: those that are done, and those that have only begun their way, as they may have
+ * to be plated before they are packed.
+ */
+export function storable({ done, ...order }: Spoilt & Pick<WorkOrder, 'done'>) {
+  const passed = order.ops.map((op, at) => {
+    const share = sum(sharesOf(order, op), (own) => own.done) / plannedAt(order, op)
+    return exact(order.qty * share - spoiltOf({ ...order, bad: 0 }, order.ops.slice(at + 1)))
+  })
+  return Math.max(done, ...passed)
+}
+
 /** Whether somebody is responsible for it. */
 export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>) =>
   Boolean(ownerId || bareName(owner) !== '—')

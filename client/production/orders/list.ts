@@ -1,6 +1,6 @@
 /** The list of work orders: the hub from which each of them is moved on. */
 import { sum } from '../../../api/money'
-import { progressOf, spoiltOf } from '../../../api/production/orders/rules'
+import { progressOf, spoiltOf, storable } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { statesWith } from '../../../api/states'
@@ -97,11 +97,12 @@ function workOrderTable(workOrders: WorkOrder[]) {
   )
 }
 
-function nextSteps({ no, st, done, matDone, inDone, receipt }: WorkOrder) {
+function nextSteps(workOrder: WorkOrder) {
+  const { no, st, done, matDone, inDone, receipt } = workOrder
   const { open } = WORK_ORDER_STATES[st]
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
-  const isReady = isInHand && (!open || done > (receipt?.qty ?? 0))
+  const isReady = isInHand && (!open || storable(workOrder) > (receipt?.qty ?? 0))
   // What is made goes to the store before the rest is.
   const next = isReady ? '成品入库' : matDone ? '报工' : '领料'
   return links(

@@ -1,7 +1,7 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
-import { percentDone, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
+import { percentDone, spoiltOf, storable, takesGoods } from '../../../api/production/orders/rules'
 import type {
   Dispatch,
   Dispatchable,
@@ -237,7 +237,11 @@ function submitReport(output: Output) {
 
 export async function vFinishIn(woNo: string) {
   let [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
-  const restOf = ({ done, receipt: before }: typeof workOrder) => round(done - (before?.qty ?? 0), 6)
+  /** What is done, or else what others may work on before that. */
+  const restOf = (order: typeof workOrder) => {
+    const before = order.receipt?.qty ?? 0
+    return round((order.done > before ? order.done : storable(order)) - before, 6)
+  }
   const receipt = form({
     qty: quantityField('入库数量', '请输入入库数量', { value: restOf(workOrder) }),
     wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),

@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
 import { exact, sum, figureText } from '../../../api/money'
-import { firstWord, takesGoods } from '../../../api/production/orders/rules'
+import { firstWord, isOpen, storable, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   EndOfReceipts,
@@ -21,7 +21,7 @@ import { inUnit } from '../../../api/warehouse/units'
 import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
-import { dayOf } from '../../base/twins'
+import { dayOf, isSame } from '../../base/twins'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { costMade } from '../../finance/ledger/later-costs'
 import { dropInspection } from '../../equipment/quality/door'
@@ -193,17 +193,19 @@ export const steps: Endpoints<StepsApi> = {
       const workOrder = await workOrderOf(change, no)
       if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
       const { done, unit } = workOrder
-      const isOpen = WORK_ORDER_STATES[workOrder.st].open
-      const ready = rest(done, workOrder.receipt?.qty ?? 0)
-      if (isOpen && !ready) refuse('该工单尚未完工，不能入库')
+      const isGoingOn = WORK_ORDER_STATES[workOrder.st].open
+      const before = workOrder.receipt?.qty ?? 0
+      const ready = rest(done, before)
+      const begun = rest(storable(workOrder), before)
+      if (isGoingOn && !begun) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
       const isBeyond = exceeds(qty, ready)
-      if (isOpen && isBeyond)
+      if (isGoingOn && isBeyond && (exceeds(qty, begun) || !(await isSentOn(change, workOrder))))
         refuse(`该工单报工完成、还没入库的只有 ${figureText(ready)} ${unit}\n多出的请先报工`)
       if (quality === '不合格') refuse(`质检不合格，不能入库\n请走返工或报废流程\n${SECONDS}`)
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
-      if (isBeyond)
+      if (isBeyond && !isGoingOn)
         await askIfRight(
           change,
           `本次入库 ${figureText(qty)} ${unit}，待入库只有 ${figureText(ready)} ${unit}`,
@@ -220,7 +222,7 @@ export const steps: Endpoints<StepsApi> = {
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       const now = {
         ...workOrder,
-        inDone: !isOpen && received >= done,
+        inDone: !isGoingOn && received >= done,
         receipt: { ...receipt, qty: received },
       }
       const work = await workOnMade(change, now)
@@ -274,6 +276,13 @@ export const steps: Endpoints<StepsApi> = {
       return {}
     },
   },
+}
+
+/** Whether its pieces come into the store before they are done, for others to work on. */
+function isSentOn(change: Acting, { no, ops }: WorkOrder) {
+  const left = ops.filter(isOpen).map(({ name }) => `「${name}」`)
+  const question = `${no} 的${left.join('')}还没做完。先入库，送去外面加工，回来再做吗？`
+  return isSame(change, { id: `early ${no}`, question, same: '先入库', other: '不入库', again: true })
 }
 
 /** How much of a material of the bill the goods stand for. */

@@ -4,6 +4,7 @@ import { sum } from '../../../api/money'
 import type { Report } from '../../../api/production/floor/reports'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { DAY, dayText, MINUTE, thisMonth } from '../../../api/times'
+import { OUTSIDE } from '../../../api/warehouse/wanted'
 import { entryOf } from '../../base/twins'
 import { shareTestApp, type TestApp } from '../../testing/app'
 import { openPlant, WORKER } from '../../testing/plant'
@@ -514,6 +515,33 @@ test('a step that was taken out of a work order still pays, and finishes its pie
   await post('/prod/op/del', { no, id: (await order(no)).ops[1].id }, 'manager')
   for (const step of [1, 2]) await ways.工序报工(40, no, step)
   expect(await standing(no)).toEqual([40, 100])
+})
+
+test('polished pieces go to the plater before they are packed, and are finished once', async () => {
+  const { post, get, dispatch, order, standing, ways, pick, rt } = await newPlant([
+    {},
+    { name: '包装', rate: 2 },
+  ])
+  await dispatch('货架', 1)
+  const plan = { order: 'A-货架', rt, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  await pick(no)
+  await ways.工序报工(60, no, 1)
+  const receive = (qty: number) => {
+    const receipt = { no, qty, wh: 'WH-02', loc: '', quality: '合格', twins: { [`early ${no}`]: 'same' } }
+    return post('/prod/wo/receive', receipt)
+  }
+  await expect(receive(61)).rejects.toThrow('只有 0 件')
+  const { sku } = await receive(60)
+  const paper = { sku, wh: 'WH-02', qty: 60, loc: '', rel: '宏光电镀', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '出库', order: OUTSIDE })
+  await post('/wms/doc/book', { ...paper, kind: '入库', order: (await get(`/wms/sent?sku=${sku}`))[0].no })
+  await ways.工序报工(60, no, 2)
+  expect([await standing(no), (await order(no)).receipt]).toMatchObject([[60, 150], { qty: 60 }])
+  // What is packed since comes in as before.
+  for (const step of [1, 2]) await ways.工序报工(40, no, step)
+  await receive(40)
+  expect(await order(no)).toMatchObject({ done: 100, inDone: true, receipt: { qty: 100 } })
 })
 
 test('a leader who corrects their own report leaves what its worker has reported as well', async () => {

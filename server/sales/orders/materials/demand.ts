@@ -42,8 +42,9 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
 
 const unreceived = WORKORDERS.derived((workOrder) => {
   const { no, order, item, done, inDone, receipt } = workOrder
-  const ready = Math.max(0, done - (receipt?.qty ?? 0))
-  return inDone ? undefined : { no, order, item, ready, used: done + spoiltOf(workOrder) }
+  const received = receipt?.qty ?? 0
+  const used = Math.max(done, received) + spoiltOf(workOrder)
+  return inDone ? undefined : { no, order, item, ready: Math.max(0, done - received), used }
 })
 
 /**
