@@ -627,6 +627,19 @@ const mistaken: Record<
     return (send, isRight) => send('/proc/report', { ...report, wo: isRight ? right : wrong })
   },
   ...Object.fromEntries(WAYS.map((way) => [`a report by ${way}`, reported(way)])),
+  async 'the hours of a day'({ inside, post, get, rt, dispatch, operation }) {
+    const { steps } = await inside(async (change) => (await ROUTINGS.get(change, rt))!)
+    const timed = steps.map((step) => ({ ...step, mode: '计时', rate: 30 }))
+    await post('/route/save', { code: rt, was: { steps }, now: { steps: timed } })
+    const wo_no = await dispatch('货架', 100, '裁切', '装配')
+    const { id: op_id, name: op_name } = await operation(wo_no, 1)
+    const report = { wo_no, op_id, op_seq: 2, op_name, good_qty: 0, bad_qty: 0, remark: '' }
+    return async (send, isRight) => {
+      await send('/prodreport/save', { ...report, hours: isRight ? 6 : 8 }, 'staff')
+      const { id } = (await get('/prodreport/list?pending=1')).list.at(-1)
+      await send('/prodreport/confirm', { id, action: 'pass' }, 'admin')
+    }
+  },
   async 'a report that draws its material'({ dispatch, onDuty, station }) {
     const wo = await dispatch('货架', 100, '裁切')
     await onDuty(1)

@@ -1,4 +1,7 @@
-/** A month in which figures are mistyped, and put right at once, days later or after its end, reads like one without any errors. */
+/**
+ * A month in which figures are mistyped, and put right by others at once, days later or after its end, reads like one without any errors.
+ * SEEDS=50 tries so many months.
+ */
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../api/times'
 import { WORKORDERS } from './production/orders/records'
@@ -244,6 +247,9 @@ const KINDS: Record<
   },
 }
 
+/** What may also be entered anew by two papers. */
+const IN_PARTS = ['出库单', '领料', '发货单']
+
 async function undoNewest({ post, get }: Plant) {
   const { id } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
   return () => post('/wms/doc/undo', { id })
@@ -298,48 +304,64 @@ async function play(company: number, seed: number, mistyped: boolean) {
   const { post, postAnew, get, sku, wo } = plant
   let last = seed * 7919 + 13
   const below = (most: number) => (last = (last * 48_271) % 2_147_483_647) % most
-  const due: { day: number; correct: () => Promise<unknown> }[] = []
-  const correctUntil = async (day: number) => {
-    for (const each of due.splice(0)) await (each.day <= day ? each.correct() : due.push(each))
+  // One errs, another one notices, and a third one enters it anew once somebody has entered something else.
+  await plant.inside(({ sql }) => sql`update members set role = 'admin' where company = ${company}`)
+  const typing: Send = (path, body) => post(path, body, 'manager')
+  const anew: Send = (path, body) => postAnew(path, body, 'staff')
+  const due: { day: number; takeBack: () => Promise<(() => Promise<unknown>) | undefined> }[] = []
+  const takenBack: (() => Promise<unknown>)[] = []
+  const takeBackUntil = async (day: number) => {
+    for (const each of due.splice(0)) {
+      if (each.day > day) due.push(each)
+      else takenBack.push((await each.takeBack()) ?? (async () => undefined))
+    }
+  }
+  const enterAnew = async () => {
+    // What was taken back last is asked about first.
+    for (const enter of takenBack.splice(0).toReversed()) await enter()
   }
   const names = Object.keys(KINDS)
   await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 2000 })
   for (let day = 1; day <= 14; day++) {
     setClock(day)
-    await correctUntil(day)
-    const [name, price, qty, wrong, later] = [
+    await takeBackUntil(day)
+    const [name, price, qty, wrong, later, inParts] = [
       names[below(names.length)]!,
       5 + below(40),
       20 + below(40),
       1 + below(15),
       below(3),
+      below(2),
     ]
     const enter = await KINDS[name]!(plant, price)
     const typed = below(2) && mistyped ? qty + wrong : qty
-    const takeBack = await enter(post, typed, typed !== qty)
+    const undo = await enter(typing, typed, typed !== qty)
     const [[report], [{ id, undoable }]] = [
       name === '工序报工' ? (await get('/lists/window?list=procLogs')).rows : [],
       (await get('/wms/docs')).list.filter((each: any) => each.undoable),
     ]
-    const correct = async () => {
-      if (typeof takeBack === 'function') {
-        await takeBack()
-        return enter(postAnew, qty)
+    const takeBack = async () => {
+      if (typeof undo === 'function') await undo()
+      else if (report) return void (await post('/proc/undo', { no: report.no, qty }))
+      else if (undoable === 'quantity') return void (await post('/wms/doc/undo', { id, qty }))
+      else await post('/wms/doc/undo', { id })
+      const parts = inParts && IN_PARTS.includes(name) ? [10, qty - 10] : [qty]
+      return async () => {
+        for (const part of parts) await enter(anew, part)
       }
-      if (report) return post('/proc/undo', { no: report.no, qty })
-      if (undoable === 'quantity') return post('/wms/doc/undo', { id, qty })
-      await post('/wms/doc/undo', { id })
-      return enter(postAnew, qty)
     }
-    if (typed !== qty) due.push({ day: [day, day + 3, 20][later]!, correct })
-    await correctUntil(day)
+    if (typed !== qty) due.push({ day: [day, day + 3, 20][later]!, takeBack })
+    await takeBackUntil(day)
     // Somebody uses what has come.
     const used = 1 + below(20)
     await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: used, by: '' })
+    await enterAnew()
     if (day === 9) await count(plant, mistyped)
   }
   setClock(20)
-  await correctUntil(20)
+  await takeBackUntil(20)
+  await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: 1, by: '' })
+  await enterAnew()
   for (const { no } of await plant.inside((reading) => STOCK_COUNTS.open(reading)))
     await post('/wms/count/approve', { no })
   const months = []

@@ -12,10 +12,11 @@ import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
 import { withMemory, withMemoryOfChange } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
+import { askIfCorrection, followCorrection, type Mistake, subjectText } from './corrections'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
-import { askIfCorrected, besideOf, type Entry, entryOf, hasLooked } from './twins'
+import { type Entry, entryOf, hasLooked } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
@@ -193,10 +194,9 @@ function servingFrom(database: Database) {
       const acting = asked(checked(change))
       const stood = await endpoint.stands?.(acting)
       const enteredBy = [await endpoint.passes?.(acting)].flat()
-      // Once that is answered, the action goes by it. Its own refusals go first, in their order.
-      await askIfCorrected(acting)
+      await followCorrection(acting)
       const answer = await endpoint.run!(acting)
-      await askIfCorrected(acting)
+      await askIfCorrection(acting, answer)
       if (session) refuseOwn(session, ...enteredBy)
       const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))
       if (adds) await askIfAgain(acting, answer)
@@ -260,21 +260,10 @@ export function demand(caller: Caller, right: Right) {
   if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
 }
 
-/**
- * Writes what the caller did into the company's log, as part of the change. What takes a `mistake` back names its day, for whoever enters
- * it anew.
- */
+/** Writes what the caller did into the company's log, as part of the change: also which `mistake` it takes back, for whoever enters that anew. */
 export function audit(change: ByCaller, action: string, detail: string, mistake?: Mistake) {
   if (change.entry && mistake) change.entry.day ??= mistake.day
   return auditFrom(change, action, detail, null, mistake)
-}
-
-interface Mistake {
-  day: string
-  /** What the request that enters it anew has in its `own`: by default, that it is beside this one. */
-  about?: readonly string[]
-  /** The stock document whose goods may cost something else by now. What is entered anew takes its place. */
-  paper?: number
 }
 
 interface ByCaller {
@@ -289,14 +278,15 @@ export async function auditFrom(
   action: string,
   detail: string,
   deviceAt: string | null,
-  { day = '', about = [besideOf(entry?.road ?? '')], paper }: Partial<Mistake> = {},
+  mistake: Partial<Mistake> = {},
 ) {
+  const { day = '', paper } = mistake
   const at = timeText(Date.now()).slice(0, 16)
   // Goods have their price of then. In its own month, little else depends on the day.
   const past = day && (paper || day < at.slice(0, 7)) ? day : null
   await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, about, paper)
     values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
-      ${past}, ${past ? about.join('\n') : ''}, ${paper ?? null})`
+      ${past}, ${past ? subjectText(mistake, entry?.road) : ''}, ${paper ?? null})`
 }
 
 /** How many entries the company's audit log has, and how many of them are of that day. */

@@ -4,7 +4,7 @@
  * question. The client asks it in one place and repeats the request with the answer.
  */
 import type { Twin, TwinAnswers } from '../../api/twins'
-import { DAY, dayText, shortDay, timeText } from '../../api/times'
+import { DAY, dayText, timeText } from '../../api/times'
 import type { Change } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
@@ -30,8 +30,10 @@ export interface Entry {
   answers: TwinAnswers
   /** When the request came. */
   at: number
-  /** What this request has booked itself, and what it is about. A door adds it here, so that no part of a request is taken for another. */
+  /** What this request has booked itself. A door adds it here, so that no part of a request is taken for another. */
   own: Set<string>
+  /** What it is about, as `tellSubject` has heard. */
+  about: { names: string[]; parts: Record<string, number> }
   /** When it happened, where it corrects what was entered earlier. */
   day?: string
   /** Its user has chosen the day. */
@@ -45,12 +47,8 @@ export interface Entry {
 export const entryOf = (road: string, body: unknown): Entry => {
   const { twins } = (body ?? {}) as { twins?: unknown }
   const answers = typeof twins === 'object' && twins !== null ? (twins as TwinAnswers) : {}
-  const isDated = Object.keys(answers).some((id) => id.startsWith(MISTAKE))
-  return { road, answers, at: Date.now(), own: new Set([road, besideOf(road)]), isDated }
+  return { road, answers, at: Date.now(), own: new Set(), about: { names: [], parts: {} } }
 }
-
-/** What "/energy/undo" takes back is entered anew by "/energy/save". */
-export const besideOf = (road: string) => road.slice(0, road.lastIndexOf('/'))
 
 export interface Entering extends Pick<Change, 'sql'> {
   session: Pick<Caller, 'company'>
@@ -77,34 +75,6 @@ export const FOUND = 'counted'
 /** Whoever has just answered that it is another event has seen the present figures. */
 export const hasLooked = (entry?: Entry) =>
   Object.keys(entry?.answers ?? {}).some((id) => !id.startsWith(FOUND))
-
-const MISTAKE = 'mistake'
-
-type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
-
-/**
- * What counted in an earlier month, or at another price, and was taken back since yesterday is entered anew by whoever sees to it. They are
- * asked wherever they enter what may be that, until it is there, and then all of the request counts on the day of the mistake.
- */
-export async function askIfCorrected({ sql, session, entry }: Asking) {
-  if (!session || !entry?.isDated || (entry.day && !entry.isChosen)) return
-  // With `|| ''`, the database reads the few mistakes, and not all that was done in these days.
-  type Mistake = Record<'day' | 'action' | 'detail' | 'about', string> & { id: number; paper: number | null }
-  const mistakes = await sql<Mistake>`select id, day, action, detail, paper, about from audit_log
-    where company = ${session.company} and day is not null and at || '' >= ${dayText(-1)} order by id desc`
-  for (const { id: no, day, action, detail, paper, about } of mistakes) {
-    const id = `${MISTAKE} ${no} ${session.user}`
-    if (!entry.answers[id] && !about.split('\n').some((each) => entry.own.has(each))) continue
-    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，${entry.isChosen ? '' : '仍'}记在 ${shortDay(entry.day ?? day)}${paper ? '，按当时的成本计' : ''}`
-    // Forms without goods mostly have a day of their own, so once is enough.
-    const asked = { id, question, same: '更正', again: paper ? true : undefined } as const
-    // Where no goods have moved, the day that its user has chosen says it.
-    if (!(entry.isChosen && !paper ? entry.day === day : await isSame({ sql, session, entry }, asked)))
-      continue
-    Object.assign(entry, { day: entry.day ?? day, paper: paper ?? undefined })
-    return sql`update audit_log set day = null where company = ${session.company} and id = ${no}`
-  }
-}
 
 interface Found extends Partial<Twin> {
   /** Names the record that was found: "stock 1204". Who says that it is another event is never asked about this id again. */

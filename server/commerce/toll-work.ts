@@ -162,7 +162,8 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       )
       if (deleted.billed) await lowerFee(change, deleted, deleted.billed)
       // Whoever mistyped it enters it anew, and its work was done when it was.
-      const mistake = TOLL_STATES[deleted.status].done ? { day: deleted.done_day } : undefined
+      const { status, done_day: day } = deleted
+      const mistake = TOLL_STATES[status].done ? { day, named: [status] } : undefined
       await audit(change, '删除加工单', deleted.order_no, mistake)
     },
   },

@@ -23,6 +23,7 @@ import type { Device } from '../../api/shell/session'
 import type { VendorDetails } from '../../api/warehouse/vendors'
 import type { Card, Layout } from '../../api/workbench/workbench'
 import type { StoredDocument } from '../../api/approval/documents/record'
+import type { Subject } from '../base/corrections'
 import type { Settings as ShopSettings } from '../commerce/shop/records'
 import type { OrderLine as ShopOrderLine } from '../../api/commerce/shop/orders'
 import type { KeptSlip } from '../hr/pay/kept'
@@ -40,6 +41,7 @@ export const JSON_COLUMNS = {
   'announcements.data': as<Announcement>(),
   'approval_contents.data': as<StoredDocument>(),
   'approval_contents.vals': as<StoredDocument['vals']>(),
+  'audit_log.about': as<Subject>(),
   'chat_messages.more': as<MessageMore>(),
   'companies.profile': as<Partial<CompanyProfile>>(),
   'contract_reviews.data': as<Review>(),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { agree, openHouse, press, sees, tap, tapInSheet } from '../browser'
+import { agree, fill, openHouse, press, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -58,4 +58,38 @@ test('1,000 typed for 900, of which 800 are used, and a first count of 500 for 5
   const { no } = counts.find(({ st }: any) => st === '待审批')
   await owner.send('POST /wms/count/approve', { no })
   expect(await held(counted)).toBe(50)
+})
+
+test('whoever enters the same goods is asked whether they are the correction, until somebody says that nothing follows', async () => {
+  const owner = await newCompany(house, '沈海棠', 'electron')
+  const keeper = await owner.hire('周小满', '中层')
+  const paper = { wh: 'WH-01', loc: '', rel: '', by: '', seen: { newest: 0 } }
+  const goods = { cat: '辅料', unit: '个', min: 0, vid: '', loc: '', spec: '', std: '', use: '', shelf: 0 }
+  const { sku } = await owner.send('POST /mat/save', { ...goods, name: '端子', price: 0.32 } as never)
+  await owner.send('POST /wms/doc/book', { ...paper, kind: '入库', sku, qty: 1000 })
+  for (const qty of [80, 70]) await owner.send('POST /wms/doc/book', { ...paper, kind: '出库', sku, qty })
+  // From now on, they may cost something else.
+  await owner.send('POST /wms/doc/book', { ...paper, kind: '入库', sku, qty: 5 })
+  const { list } = await owner.send('GET /wms/docs')
+  for (const { id, kind } of list) if (kind === '出库') await owner.send('POST /wms/doc/undo', { id })
+
+  async function handOut(qty: string, looks: Parameters<typeof keeper.open>[1]) {
+    const page = await keeper.open('go=wms', looks)
+    await tap(page, '出入库管理')
+    await tap(page, '📤 出库单')
+    await page.getByLabel('物料').first().selectOption({ index: 1 })
+    await fill(page, { 数量: qty })
+    await tap(page, '提交单据')
+    return page
+  }
+  const phone = await handOut('60', {})
+  await sees(phone, '端子 80个）。现在登记的是它的更正吗？')
+  await press(phone, '是另外的，那笔不再登记')
+  await sees(phone, '端子 70个）。现在登记的是它的更正吗？')
+  await press(phone, '是更正')
+  await agree(phone, '已出库')
+  const office = await handOut('9', { size: 'desktop', theme: 'dark' })
+  await sees(office, '还差 10。现在登记的是它的更正吗？')
+  await press(office, /^是另外的$/)
+  await agree(office, '已出库')
 })

@@ -179,6 +179,11 @@ export const NewPayment = Adding(
 )
 
 export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
+/** `paidBack` is how much of a refund has really left. Without it, nothing has. */
+export const WrongPayment = Type.Object({
+  ...ByPayment.properties,
+  paidBack: Type.Optional(Positive('实际退款')),
+})
 export const Refund = Adding(
   { advance: Type.Number({ title: '多收金额' }) },
   Type.Object({
@@ -273,7 +278,7 @@ export interface DeskApi {
         }
   }
   /** Takes back a payment that never came: what it has settled is open again. */
-  'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
+  'POST /sales/payment/undo': { body: Static<typeof WrongPayment>; data: null }
   /** What was to go back to the customer pays for their other goods after all. */
   'POST /sales/payment/keep': { body: Static<typeof ByPayment>; data: null }
   /** Pays back some of what no receivable has taken of a payment. */

@@ -15,10 +15,11 @@ export async function afterTwin(
   about = '',
 ): Promise<Reply> {
   if (reply.ok || !reply.twin) return reply
-  const { id, same, other, drops } = reply.twin
-  const answer = await askWhich<'same' | 'other'>(about + reply.msg, [
+  const { id, same, other, never, drops } = reply.twin
+  const answer = await askWhich<TwinAnswers[string]>(about + reply.msg, [
     ['same', other ? same : `是${same}`],
     ['other', other ?? '是另外的'],
+    ...(never ? [['never', never] as const] : []),
   ])
   if (!answer) return { ok: false, msg: '还没有提交', dropped: 'cancelled' }
   if (answer === 'same' && drops) return { ok: false, msg: `是${same}，没有重复登记`, dropped: 'known' }

@@ -60,7 +60,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
       if (filedBy !== change.session.user && !change.session.owner) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
-      await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`, { day: date })
+      await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`, { day: date, named: [area, kwh] })
     },
   },
 }

@@ -64,7 +64,10 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
         (await MACHINE_DAYS.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
       if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
-      await audit(change, '撤回停机记录', `${date} ${machine} 停机 ${down_min} 分钟`, { day: date })
+      await audit(change, '撤回停机记录', `${date} ${machine} 停机 ${down_min} 分钟`, {
+        day: date,
+        named: [machine, down_min],
+      })
     },
   },
 }

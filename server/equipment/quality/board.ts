@@ -89,8 +89,8 @@ export const board: Endpoints<QualityBoardApi> = {
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)
         returning day, batch, product, checked, defects`
-      const { day } = gone ?? refuse('只能撤回自己录入的抽检记录')
-      await audit(change, '撤回抽检', toldOf(gone!), { day })
+      const { day, batch, product } = gone ?? refuse('只能撤回自己录入的抽检记录')
+      await audit(change, '撤回抽检', toldOf(gone!), { day, named: [batch, product] })
     },
   },
 }

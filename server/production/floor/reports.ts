@@ -38,6 +38,7 @@ import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { bookWork, doubtIn, promisedFor } from '../work-done/book-work'
+import { subjectOfWork } from '../work-done/shift-pieces'
 import type { Work } from '../work-done/target'
 import type { Pay } from '../work-done/wages'
 import { dayOfShift } from './shifts'
@@ -234,7 +235,7 @@ async function noteUnbooked(change: Acting, report: ReportColumns, action: strin
   const order = await workOrderOf(change, wo_no)
   // One that has ended may have waited for this report alone.
   if (!WORK_ORDER_STATES[order.st].open) await keepMoved(change, order)
-  const about = [workerId(user_id)]
+  const about = subjectOfWork({ worker: workerId(user_id), order: wo_no, step: op_name, qty: good_qty })
   await audit(change, action, `${user_name} ${wo_no} ${op_name} 完成 ${good_qty}`, { day, about })
 }
 

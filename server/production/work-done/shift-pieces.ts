@@ -8,12 +8,21 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
+import { type Subject, tellSubject } from '../../base/corrections'
 import { dayOf, type Entry } from '../../base/twins'
 import { dayOfShift, lastDayOver } from '../floor/shifts'
 import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
 import type { Progress } from '../orders/recount'
-import { addToDay, type DayEntry, type Named, namedAt, NOTHING, type Pieces } from './daily-output'
+import {
+  addToDay,
+  type DayEntry,
+  type Named,
+  namedAt,
+  NOTHING,
+  type Pieces,
+  WHOLE_ORDER,
+} from './daily-output'
 import { type Entered, isLast, productOf, stepKey, type Target } from './target'
 import type { WorkMoves } from './work-moves'
 
@@ -63,17 +72,25 @@ async function namedBy(reading: InCompany, { unit, worker, ...at }: AtStepOnDay)
   return { reported: reported.good, atShiftEnd: atShiftEnd.good }
 }
 
+/** What a report has in common with the one that is entered in its place: its worker, or at most as many pieces of the step. */
+export function subjectOfWork(work: { worker?: string; order?: string; step: string; qty: number }): Subject {
+  const { worker, order = '—', step, qty } = work
+  return { names: [`work of ${worker || order}`], parts: { [`${step} for ${order}`]: qty } }
+}
+
 /**
  * The one day on which a report counts: the one that it names, or else that of its worker's shift. Until the next shift begins at the
  * step, it is of the last one, if nobody has reported on that yet, or it has named as many more pieces.
  */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
-  { key: step, wo }: Pick<Target, 'key' | 'wo'>,
-  { by, filedBy, day, qty, unit }: Pick<Entered, 'by' | 'filedBy' | 'day' | 'qty' | 'unit'>,
+  { key: step, name, wo }: Target,
+  entered: Entered,
 ) {
+  const { by, filedBy, day, qty, unit, record, dispatch } = entered
   if (day) return day
-  for (const who of [workerId(filedBy), by?.id || wo || '—']) reading.entry?.own.add(who)
+  const order = record?.no ?? wo ?? dispatch?.no
+  tellSubject(reading, subjectOfWork({ worker: by?.id, order, step: name || WHOLE_ORDER, qty }))
   const today = by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
   const worker = by?.id ?? ''
   const last = await lastDayOver(reading, step, worker)

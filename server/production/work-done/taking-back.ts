@@ -24,7 +24,7 @@ import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
 import { drawAgain, takeBackPick } from '../floor/report-picks'
 import { settleReport } from '../floor/reports'
-import { reporterMeant, workerId } from '../floor/workers'
+import { reporterMeant } from '../floor/workers'
 import { NO_ORDER, NOBODY, stepAt } from '../orders/at-step'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { tellNext, tellNotYet } from '../orders/next-operation'
@@ -36,7 +36,7 @@ import { LINE_DISPATCHES } from '../structure/records'
 import { bookWork, doubtIn, pastDay, scaled } from './book-work'
 import { correctOthers, onlyOnOrder } from './count-on-order'
 import { WHOLE_ORDER } from './daily-output'
-import { correctInDay } from './shift-pieces'
+import { correctInDay, subjectOfWork } from './shift-pieces'
 import type { Work } from './target'
 import {
   dropWorkMoves,
@@ -91,8 +91,8 @@ export async function takeBackWork(change: Acting, correction: Correction) {
 
   const what = `${log.step} ${figureText(was)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
   // What is taken off it may be entered elsewhere, and counts on its day.
-  const about = [workerId(session.user), workerId(log.filedBy), log.worker ?? log.order ?? log.wo]
-  const mistake = was > qty ? { day: log.date, about } : undefined
+  const isLess = was ? was > qty : !hours && !by && !day
+  const mistake = isLess ? mistakeIn(log, round(was - qty, 6)) : undefined
   await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`, mistake)
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const people = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]
@@ -100,6 +100,11 @@ export async function takeBackWork(change: Acting, correction: Correction) {
   await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
   return null
 }
+
+const mistakeIn = ({ date: day, worker, order, wo, step }: Log, qty: number) => ({
+  day,
+  about: subjectOfWork({ worker, order: order ?? wo, step, qty }),
+})
 
 /** Once a report is corrected: the line follows its work order, and whoever goes on with that is told. */
 async function settleOrder(change: Acting, before: WorkOrder, { isGone }: { isGone: boolean }) {
@@ -119,7 +124,7 @@ async function takeBackRecord(change: Acting, log: Log) {
   if (record === 'goods') refuse('完工入库请在「出入库管理」撤回入库单，工单随之更正')
   if (record !== 'segment') refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   for (const takeBack of heard('segmentTakenBack')) await takeBack(change, log)
-  await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`)
+  await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`, mistakeIn(log, qty))
   return null
 }
 

@@ -214,7 +214,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (dearer) await costingMore(change, paid, -dearer)
       await SUPPLIER_PAYMENTS.put(change, { ...paid, ...UNPAID, amt: due })
       await saveOrder(change, await followReceipts(change, await fileOf(change, po)))
-      await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`, { day: paidDate })
+      await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`, { day: paidDate, named: [no, amt] })
       await tellBuyersAndPayers(change, '↩ 付款已撤回，仍待付款', `${po} ${sup} · ${no} ${yuan(due)}`, po)
     },
   },
@@ -236,7 +236,7 @@ async function reopenBills(change: Acting, { no, sup }: Payment) {
   const customer = await asCustomer(change, sup)
   const settled = await PAYMENTS.all(change, { of: customer?.id ?? '' })
   const own = settled.find(({ way, note }) => way === AGAINST_DEBT && note === againstDebt(no))
-  if (own) await takeBackPayment(change, own.no, true)
+  if (own) await takeBackPayment(change, own.no, { isWithDebt: true })
 }
 
 const asCustomer = async (reading: InCompany, supplier: string) =>

@@ -140,7 +140,10 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
       const action = `撤回${refunds ? '供应商退款' : '预付款'}`
       const head = { date: await dayInBooks(change, date), summary: `${action} ${no} ${sup}` }
       await postPrepayment(change, { ...head, amount: -amt, way, party: payee(mistake) })
-      await audit(change, action, `${no} ${sup} ${yuan(Math.abs(amt))}`, { day: head.date })
+      await audit(change, action, `${no} ${sup} ${yuan(Math.abs(amt))}`, {
+        day: head.date,
+        named: [refunds ?? mistake.supId, Math.abs(amt)],
+      })
     },
   },
 }

@@ -45,9 +45,9 @@ export interface Paper
   /** Where it is put right: how much has really come. Its `qty` is then only what never has; below 0, more has come. */
   left?: number
   vid: string
-  /** For which kind of record it moved, and its number. */
-  serves?: string
+  /** For which record it moved, and for whom. */
   served?: string
+  party?: string
 }
 
 /** What is followed along the papers of goods: what their material has cost, or the work on it. */

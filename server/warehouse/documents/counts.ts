@@ -112,7 +112,10 @@ export const counts: Endpoints<CountsApi> = {
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
-      await audit(change, '驳回盘点单', `${count.no} ${reason}`, { day: count.at })
+      await audit(change, '驳回盘点单', `${count.no} ${reason}`, {
+        day: count.at,
+        named: count.diffs.map(({ sku }) => sku),
+      })
       await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
     },

@@ -12,13 +12,14 @@ import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
+import type { Mistake } from '../../base/corrections'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { correctCosts } from '../../finance/ledger/later-costs'
 import { batchOf } from '../stock/batches'
 import { countFollows } from './counts'
 import { undoableAs, undoOf } from './document-log'
 import { hadLeft, type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
-import { aboutMove } from '../stock/moved-lately'
+import { subjectOfMove } from '../stock/moved-lately'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
 import { correctDelivered } from '../costs/bought'
 
@@ -54,7 +55,10 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const day = at.slice(0, 10)
       const takeBack = undoOf(undo) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
       if (qty && undoableAs(meant!) === 'whole') refuse('这张单据只能整张撤回，再重新登记')
-      const all = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
+      const all = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no) as [
+        Paper,
+        ...Paper[],
+      ]
       // The other papers of its number stand as they are.
       const right = (paper: Paper) => putRight(paper, paper.id === id ? qty! : paper.qty)
       const [first, ...others] = qty ? all.map(right) : all
@@ -128,9 +132,10 @@ export async function moveBack(
  * What the log keeps of these papers for whoever enters them anew: also their place, where that may cost something else by now, or others have
  * been used or counted since.
  */
-export async function mistakeIn({ sql, session }: InCompany, papers: readonly Paper[]) {
-  const { id: paper, at, ...first } = papers[0]!
-  const mistake = { day: at.slice(0, 10), about: aboutMove(papers, first) }
+export async function mistakeIn({ sql, session }: InCompany, papers: Papers): Promise<Mistake> {
+  const [{ id: paper, at, served = '', party = '' }] = papers
+  const goods = papers.map(({ sku, qty, kind }) => ({ sku, moved: hadLeft(kind) ? -qty : qty }))
+  const mistake = { day: at.slice(0, 10), about: subjectOfMove(goods, { served, party }) }
   if (at < dayText()) return { ...mistake, paper }
   for (const { id, sku, moved } of papers) {
     const [other] = await sql`select 1 as one from stock_docs

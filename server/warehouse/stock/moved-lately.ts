@@ -2,14 +2,16 @@
  * What has moved since yesterday, for the question whether a movement is one that a colleague, or another screen, has
  * entered already. `bookStock` asks before it books.
  */
+import { round } from '../../../api/money'
 import { dayText, midnight, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { firstIdAt, newId, timeOfId } from '../../base/database'
+import { type Subject, tellSubject } from '../../base/corrections'
 import { isSame } from '../../base/twins'
 import { memberById } from '../../org/people'
 import { hadLeft, type Paper } from '../costs/document-costs'
 import type { Entered } from '../documents/document-log'
-import type { Booker, Movement, Served, StockLine } from './movement'
+import type { Booked, Booker, Movement, Served, StockLine } from './movement'
 import { stockRowOf } from './rows'
 import { inStockUnitIfKnown } from './units'
 
@@ -134,17 +136,33 @@ const timeOf = (booking: number) => {
   return `${text.startsWith(dayText()) ? '' : '昨天 '}${text.slice(11, 16)}`
 }
 
-/** What a movement has in common with the one in its place: its goods, or for what they moved. Production gets so many that it takes the order. */
-export const aboutMove = (goods: readonly { sku: string }[], { serves, served }: Partial<Entered>) =>
-  goods.flatMap(({ sku }) => [`moved ${sku}`, `moved for ${serves === 'work' ? served : serves}`])
+/**
+ * What a movement has in common with the one that is entered in its place: for whom its goods move, or at most as many of them. A paper by hand
+ * names nobody, so it may be any other one of these goods, or with this quantity.
+ */
+export function subjectOfMove(
+  goods: readonly { sku: string; moved: number }[],
+  { served, party }: Pick<Entered, 'served' | 'party'>,
+): Subject {
+  const parts: Record<string, number> = {}
+  for (const { sku, moved } of goods) {
+    const what = `${moved < 0 ? 'out' : 'in'} ${sku}`
+    parts[what] = round((parts[what] ?? 0) + Math.abs(moved), 6)
+  }
+  const byHand = Object.entries(parts).flat()
+  const names = served || party ? [`moved for ${served || party}`] : byHand.map((each) => `moved ${each}`)
+  return { names, parts }
+}
 
 /** How a request enters this movement, so that the next one can be asked about it. */
 export function enteredBy(
-  { entry, session }: Booker,
-  moving: Movement,
+  change: Booker,
+  movement: Movement,
   lines: readonly StockLine[],
+  booked: readonly Booked[],
 ): Entered | undefined {
-  const { as, serves, vid, filed } = moving
+  const { entry, session } = change
+  const { as, serves, vid, filed } = movement
   // Who enters what a count has found, or missed, is asked by `movedBefore`.
   if (!entry || as === 'count') return undefined
   const booking = newId()
@@ -152,7 +170,9 @@ export function enteredBy(
   const { kind = '', no = '', party = '' } = serves ?? {}
   const head = { booking, road: entry.road, user_id: filed ?? session.user }
   const entered = { ...head, serves: kind, served: no, party: vid ?? party }
-  const own = lines.filter((line) => isOwnEvent(line, lines, moving))
-  for (const each of aboutMove(own, entered)) entry.own.add(each)
+  const own = booked.flatMap(({ row, moved }, at) =>
+    row && moved && isOwnEvent(lines[at]!, lines, movement) ? { sku: row.sku, moved } : [],
+  )
+  tellSubject(change, subjectOfMove(own, entered))
   return entered
 }

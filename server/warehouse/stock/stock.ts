@@ -75,7 +75,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   if (!movement.undoes) {
-    const entered = enteredBy(change, movement, lines)
+    const entered = enteredBy(change, movement, lines, booked)
     const more = new Map<number, number>()
     for (const each of booked) {
       each.doc = await logMove(change, each, booked, { ...movement, no, entered })

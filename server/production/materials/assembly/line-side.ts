@@ -257,7 +257,10 @@ export const lineSide: Endpoints<LineSideApi> = {
       const own = { ...change, entry: undefined }
       await moveBack(own, [paper], { as: 'line' })
       await SEMI_OUTPUTS.remove(change, no)
-      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, { day: date })
+      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, {
+        day: date,
+        named: [sku, name, qty],
+      })
     },
   },
 

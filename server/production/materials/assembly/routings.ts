@@ -138,10 +138,10 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     async run(change) {
       const report = (await ASSEMBLY_REPORTS.get(change, change.body.no)) ?? refuse('报工不存在，可能已撤回')
       if (!isOwnOfToday(report, change.session.user)) demand(change.session, PLANNING)
-      const { no, name, qty, unit, wage, date: day } = report
+      const { no, art, name, qty, unit, wage, date: day } = report
       await ASSEMBLY_REPORTS.remove(change, no)
       const what = `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`
-      await audit(change, '撤回组装报工', what, { day })
+      await audit(change, '撤回组装报工', what, { day, named: [art, qty] })
     },
   },
 }

@@ -115,10 +115,13 @@ export const running: Endpoints<RunningApi> = {
     body: ById,
     async run(change) {
       const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
-      const { id, date, line, step, reason, min, filedBy } = record
+      const { id, date, line, step, reason, from, to, min, filedBy } = record
       if (filedBy !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)
-      await audit(change, '撤回停机记录', `${date} ${line} ${step} ${reason} ${min}分钟`, { day: date })
+      await audit(change, '撤回停机记录', `${date} ${line} ${step} ${reason} ${min}分钟`, {
+        day: date,
+        named: [reason, from, to],
+      })
     },
   },
 }

@@ -82,9 +82,9 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       await sendGoods(change, order, { movable, leaving, place }, cus)
       const shipments = await SHIPMENTS.all(change, { of: order_no })
       const unbilled = shipments.filter(({ bill }) => bill === undefined)
-      const last = unbilled.at(-1)
-      // What had left before was sold then.
-      if (last && !isSending) countOn(change, await dayInBooks(change, last.at))
+      // What had left before was sold then. One that was put right stands last, whenever its goods left.
+      const [last] = unbilled.map(({ at }) => at).toSorted((one, other) => other.localeCompare(one))
+      if (last && !isSending) countOn(change, await dayInBooks(change, last))
 
       const sent = order.items.map((line, item) => ({
         ...line,

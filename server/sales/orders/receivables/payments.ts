@@ -1,20 +1,19 @@
 /** A customer's payment. It settles the bills of the orders that its note names, or else what was due first. */
 import { round, roundedYuan, toYuan, yuan } from '../../../../api/money'
-import { exceeds, rest } from '../../../../api/purchasing/amounts'
+import { exceeds } from '../../../../api/purchasing/amounts'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
-import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
+import { ByPayment, type DeskApi, NewPayment, Refund, WrongPayment } from '../../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../../api/sales/orders/duties'
 import { dayText } from '../../../../api/times'
 import { chosenDay } from '../../../base/days'
 import { audit, type Endpoints, refuse } from '../../../base/endpoints'
 import { dayOf } from '../../../base/twins'
-import { postRefund, receiptKey } from '../../../finance/ledger/receipt-vouchers'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { receivablesOf } from './bill-rows'
-import { bookPayment, newNumber, partyOf, paymentOf, takeBackPayment } from './receipts'
+import { bookPayment, payBack, paymentOf, takeBackPayment } from './receipts'
 import { payBills } from './settling'
-import { addToTotals, customerOf, PAYMENTS } from '../records'
+import { customerOf, PAYMENTS } from '../records'
 
 export const payments: Endpoints<
   Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'keep' | 'refund'}`>
@@ -49,8 +48,8 @@ export const payments: Endpoints<
 
   'POST /sales/payment/undo': {
     right: RECEIVING,
-    body: ByPayment,
-    run: (change) => takeBackPayment(change, change.body.no),
+    body: WrongPayment,
+    run: (change) => takeBackPayment(change, change.body.no, change.body),
   },
 
   'POST /sales/payment/keep': {
@@ -75,29 +74,12 @@ export const payments: Endpoints<
     async run(change) {
       const { no, amount, way } = change.body
       const payment = await paymentOf(change, no)
-      const { party, cus, advance, goesBack = 0 } = payment
+      const { advance } = payment
       if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
       if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-      const waits = rest(goesBack, amount)
-      await PAYMENTS.put(change, {
-        ...payment,
-        advance: round(advance - amount),
-        goesBack: waits || undefined,
-      })
       await settleNoticesOf(change, '应收', no)
-      const refund = await newNumber(change)
-      const paid = { party, cus, amount: -amount, advance: 0, way, at: dayOf(change) }
-      const told = {
-        by: change.session.name,
-        note: `退款 ${no}`,
-        refunds: no,
-        goesBack: round(goesBack - waits) || undefined,
-      }
-      await PAYMENTS.put(change, { ...paid, ...told, no: refund })
-      await addToTotals(change, party, { back: -amount })
-      const head = { key: receiptKey(refund), summary: `退款 ${refund} ${cus}`, party: partyOf(payment) }
-      await postRefund(change, { ...head, amount, way })
-      await audit(change, '退款', `${refund} ${cus} ${roundedYuan(amount)}`)
+      await payBack(change, payment, { amount, way, at: dayOf(change) })
+      await audit(change, '退款', `${no} ${payment.cus} ${roundedYuan(amount)}`)
     },
   },
 }

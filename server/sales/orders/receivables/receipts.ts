@@ -2,19 +2,30 @@
 import { LOSS, RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/money'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
+import { exceeds, rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { AGAINST_DEBT, WITH_BILL, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
+import { RECEIVING } from '../../../../api/sales/orders/duties'
+import { mayUse } from '../../../base/caller'
 import { refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
-import { lossOf, postReceipt, postRecovered, receiptKey } from '../../../finance/ledger/receipt-vouchers'
+import { dayInBooks } from '../../../finance/ledger/balances'
+import {
+  lossOf,
+  postReceipt,
+  postRecovered,
+  postRefund,
+  receiptKey,
+} from '../../../finance/ledger/receipt-vouchers'
 import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draft'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../../messaging/notices'
+import { type Subject, tellSubject } from '../../../base/corrections'
 import { dayOf, type Entering, isSame } from '../../../base/twins'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
-import { names, payBills, wouldSettle } from './settling'
+import { billedOn, names, payBills, wouldSettle } from './settling'
 
 /**
  * Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. In the
@@ -27,8 +38,7 @@ export async function bookPayment(
 ) {
   const { party, cus, amount, way, at: date } = received
   const no = await newNumber(change)
-  // It may be entered on its bill, too.
-  change.entry?.own.add('/sales/payment')
+  tellSubject(change, subjectOf(received))
   const entered = { ...received, no, by: change.session.name, advance: amount, bill: own?.id }
   const recovered = entered.bill ? 0 : toYuan(await recoveredBy(change, entered))
   const isLoss = !isPaid(received)
@@ -73,7 +83,7 @@ async function lose(change: InCompany, loss: Payment) {
   return parts
 }
 
-export const newNumber = (change: InCompany) => PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+const newNumber = (change: InCompany) => PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
 
 /**
  * How many cents of a payment are for what had been written off, if the user says so: what no bill takes, or what was lost of the
@@ -132,11 +142,55 @@ export async function collectAgain(change: InCompany, voucher: number) {
   }
 }
 
+/** Some of what no receivable has taken of a payment goes back to its customer. */
+export async function payBack(
+  change: Acting & Entering,
+  payment: Payment,
+  { amount, way, at }: Pick<Payment, 'amount' | 'way' | 'at'>,
+) {
+  const { no: refunds, party, cus, advance, goesBack = 0 } = payment
+  const waits = rest(goesBack, amount)
+  await PAYMENTS.put(change, {
+    ...payment,
+    advance: round(advance - amount),
+    goesBack: waits || undefined,
+  })
+  const refund = {
+    no: await newNumber(change),
+    party,
+    cus,
+    amount: -amount,
+    advance: 0,
+    way,
+    at,
+    by: change.session.name,
+    note: `退款 ${refunds}`,
+    refunds,
+    goesBack: round(goesBack - waits) || undefined,
+  }
+  tellSubject(change, subjectOf(refund))
+  await PAYMENTS.put(change, refund)
+  await addToTotals(change, party, { back: -amount })
+  const head = { key: receiptKey(refund.no), summary: `退款 ${refund.no} ${cus}`, party: partyOf(payment) }
+  await postRefund(change, { ...head, amount, way, date: await dayInBooks(change, at) })
+}
+
+/** What a payment has in common with the one that is entered in its place: its customer, or the amount. */
+function subjectOf({ party, cus, amount }: Pick<Payment, 'party' | 'cus' | 'amount'>): Subject {
+  const whose = `${amount < 0 ? 'refund' : 'payment'} of ${party || cus}`
+  return { names: [whose, `payment of ${amount}`], parts: { [whose]: Math.abs(amount) } }
+}
+
 /**
  * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle that.
- * What has settled a debt to them comes back only together with that (`isWithDebt`). A refund that never left is their advance again.
+ * What has settled a debt to them comes back only together with that (`isWithDebt`). A refund that never left is their advance again; where
+ * more or less was paid back, it is put right on its day, and what has paid later goods since doesn't keep it.
  */
-export async function takeBackPayment(change: Acting, no: string, isWithDebt = false) {
+export async function takeBackPayment(
+  change: Acting & Entering,
+  no: string,
+  { isWithDebt, paidBack }: { isWithDebt?: true; paidBack?: number } = {},
+) {
   const payment = await paymentOf(change, no)
   const { party, cus, amount, way, note, at: day, refunds, goesBack = 0 } = payment
   if (way === AGAINST_DEBT && !isWithDebt) refuse(`这笔回款${note}，请在「采购付款」撤回该付款`)
@@ -147,12 +201,26 @@ export async function takeBackPayment(change: Acting, no: string, isWithDebt = f
   if (refunds) {
     const paid = await paymentOf(change, refunds)
     const pending = round((paid.goesBack ?? 0) + goesBack) || undefined
-    await PAYMENTS.put(change, { ...paid, advance: round(paid.advance - amount), goesBack: pending })
+    const right = { ...paid, advance: round(paid.advance - amount), goesBack: pending }
+    if (paidBack && exceeds(paidBack, await freeOn(change, right, day))) refuse('这笔回款当时没有这么多可退')
+    await (paidBack
+      ? payBack(change, right, { amount: paidBack, way, at: day })
+      : PAYMENTS.put(change, right))
   }
   await payBills(change, payment, day)
-  await audit(change, refunds ? '撤销退款' : '撤销回款', `${no} ${cus} ${roundedYuan(Math.abs(amount))}`, {
-    day,
-  })
+  const what = `${no} ${cus} ${roundedYuan(Math.abs(amount))}`
+  if (paidBack) await audit(change, '更正退款', `${what} → ${roundedYuan(paidBack)}`)
+  else
+    await audit(change, refunds ? '撤销退款' : '撤销回款', what, {
+      day,
+      about: isWithDebt ? undefined : subjectOf(payment),
+    })
+}
+
+/** How much of a payment no bill had taken on that day. */
+async function freeOn(reading: InCompany, { advance, party, settled = {} }: Payment, day: string) {
+  const later = (await receivableRows(reading, party)).filter((bill) => billedOn(bill) >= day)
+  return round(advance + toYuan(sum(later, ({ id }) => settled[id] ?? 0)))
 }
 
 async function removePayment(change: InCompany, payment: Payment) {
@@ -169,7 +237,7 @@ export async function paymentOf(reading: InCompany, no: string) {
 }
 
 /** Under whose name the ledger holds it. */
-export const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
+const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
 /** What a bill was paid with, newest first. */
 export const receiptsOf = async (reading: InCompany, { id, party }: Bill) =>
@@ -190,13 +258,15 @@ export async function useRest(
   const own = (await PAYMENTS.all(change, { of: party })).filter(
     ({ advance, goesBack = 0, note }) => advance > goesBack && names(note, order_no),
   )
-  const amount = yuan(sum(own, ({ advance, goesBack = 0 }) => advance - goesBack))
+  // Whoever sends goods needn't see what their customer pays.
+  const over = sum(own, ({ advance, goesBack = 0 }) => advance - goesBack)
+  const amount = mayUse(change.session, RECEIVING) ? ` ${yuan(over)}` : ''
   const isBack =
     isShort &&
     own.length &&
     (await isSame(change, {
       id: `rest ${order_no}`,
-      question: `${cus} 为 ${order_no} 付的钱还多 ${amount}。退给客户吗？`,
+      question: `${cus} 为 ${order_no} 付的钱还多${amount}。退给客户吗？`,
       same: '退给客户',
       other: '抵其他货款',
       again: true,
