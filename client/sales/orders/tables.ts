@@ -1,12 +1,12 @@
 /** Orders and payments as the sales screens list them. */
-import { roundedYuan, sum, yuan } from '../../../api/money'
+import { roundedYuan, sum, typedNumber, yuan } from '../../../api/money'
 import type { ListedOrder } from '../../../api/sales/orders/chain'
 import type { Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
-import { html, button, link, links, empty, twoLines } from '../../kit/page'
-import { ask } from '../../kit/dialogs'
+import { html, button, link, links, empty, toast, twoLines } from '../../kit/page'
+import { ask, askText, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { tag } from '../../kit/records'
 import { askRefund } from '../../kit/refund'
@@ -112,7 +112,22 @@ function refund({ no, advance = 0, goesBack = advance, cus = '' }: Paid, next: (
 }
 
 async function takeBack({ no, amount, cus = '' }: Paid, next: () => unknown) {
+  if (amount < 0) return correctRefund({ no, amount, cus }, next)
   const what = `${no} ${cus} ${roundedYuan(amount)}`
   if (await ask(`撤销回款 ${what}？\n用于登记有误、款项并未到账：它结清的应收会重新待收，凭证同时冲回`))
     await saved(apiPost('/sales/payment/undo', { no }), { done: `已撤销回款 ${no}`, next })
+}
+
+async function correctRefund(
+  { no, amount, cus = '' }: Pick<Paid, 'no' | 'amount' | 'cus'>,
+  next: () => unknown,
+) {
+  const text = `退款 ${no} ${cus} ${yuan(-amount)}\n实际退了多少元？没有退的，留空`
+  const answer = await askText(text, String(-amount))
+  if (answer === null) return
+  const paidBack = answer.trim() ? typedNumber(answer) : 0
+  if (!(paidBack >= 0)) return say('请输入有效金额')
+  if (paidBack === -amount) return toast('没有变化', false)
+  const done = paidBack ? `已更正为 ${yuan(paidBack)}` : `已撤销退款 ${no}`
+  await saved(apiPost('/sales/payment/undo', { no, paidBack: paidBack || undefined }), { done, next })
 }

@@ -86,6 +86,29 @@ test('what a customer has paid too much goes back once, and a refund that never 
   expect([await customer.standing(), await books()]).toEqual(before)
 })
 
+test.each([60, 700])(
+  'a refund of ¥600 that was typed as ¥%i is put right also after the next bill has used the rest',
+  async (typed) => {
+    const ends = []
+    for (const amount of [600, typed]) {
+      const before = await books()
+      const customer = await newCustomer()
+      await customer.bill(400)
+      const { no } = await customer.pay(1100)
+      await send('POST /sales/payment/refund', { no, amount, way: '银行转账' })
+      await customer.bill(800)
+      const refund = (await PAYMENTS.all(reading, { of: customer.id })).at(-1)!
+      if (amount !== 600) await send('POST /sales/payment/undo', { no: refund.no, paidBack: 600 })
+      const { list } = await books()
+      const moved = list.map(({ code, end }) => {
+        return [code, end - (before.list.find((each) => each.code === code)?.end ?? 0)]
+      })
+      ends.push([await customer.standing(), moved.filter(([, cents]) => cents)])
+    }
+    expect(ends[1]).toEqual(ends[0])
+  },
+)
+
 test('an advance that a later bill has used is taken back too, and what the books no longer hold stays out', async () => {
   const customer = await newCustomer()
   await customer.bill(3000)
