@@ -125,12 +125,13 @@ export const outsideGoods: Hears['handedOut'] = {
     ]
   },
 
-  async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [{ no: order, qty }] }) {
+  async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [] }) {
     const first = await transferOf(change, order, sku)
     if (!first) return undefined
     const isBack = first.sku === sku
     const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
     const settled = new Map(settles.map((each) => [each.no === order ? first.no : each.no, each.qty]))
+    if (!settled.size) settled.set(first.no, back)
     const paper = {
       ...paperOf('outside', first),
       by,
@@ -143,6 +144,7 @@ export const outsideGoods: Hears['handedOut'] = {
       if (!transfer || firmOf(transfer) !== firmOf(first)) return refuse(`${no} 不是 ${first.carrier} 的货`)
       const own = transfer.sku === sku ? back : 0
       const [held, ended] = [heldOn(transfer), Math.max(own, given)]
+      if (!ended) refuse(`请填写用了多少 ${transfer.name}`)
       if (ended > held)
         refuse(`${transfer.carrier} 的 ${transfer.name} 还有 ${held} ${transfer.unit}没回来，回库的不能更多`)
       await keep(change, transfer, round(held - ended, 6))
