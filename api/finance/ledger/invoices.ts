@@ -111,6 +111,7 @@ export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 's
 /** How the invoices of one seller may be paid, the likeliest first, and what is chosen. */
 export interface SellerToPay {
   seller: string
+  invoices: number[]
   payments: Choice[]
   paid: string
   /** In cents. */

@@ -17,7 +17,7 @@ const invoice = {
   deliveries: [] as { key: string; text: string }[],
   purposes: uses,
 }
-const sellers = [{ seller: '清源电信', payments: [], paid: 'paid', pays: 0 }]
+const sellers = [{ seller: '清源电信', invoices: [7], payments: [], paid: 'paid', pays: 0 }]
 const figures = { sellers, newest: 0, pays: 0, tax: 0, waiting: 1 }
 
 async function openSheet(toBook: () => DataOf<'GET /fin/invoice/to-book'>) {

@@ -5,7 +5,6 @@ import type { DataOf } from '../../../api/contract'
 import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
-import { foldedName } from '../../../api/names'
 import { html, actionBar, button, link, callout, facts, spread, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
@@ -80,11 +79,11 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
   }
   function cardOf(seller: SellerToPay) {
     const { uses, paid } = chosen
-    const all = shown.list.filter((invoice) => foldedName(invoice.seller) === seller.seller)
+    const all = shown.list.filter(({ id }) => seller.invoices.includes(id))
     const own = all.filter(({ id, isSure }) => isShown(isSure, uses[id]))
     if (!own.length && !seller.payments.length) return false
     return section(
-      all[0]!.seller || '没有写明销售方',
+      [...new Set(all.map((invoice) => invoice.seller))].join('、') || '没有写明销售方',
       own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id))),
       paymentOf(seller, all, choose(paid, seller.seller)),
     )

@@ -122,10 +122,16 @@ async function toBook(
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
   const facts = await factsFor(reading, invoices, month, uses)
   const { all, taken } = proposalsFor(invoices, facts, uses)
-  const sellers = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
-    seller,
-    ...paymentsTo(own, taken, paid[seller]),
-  }))
+  // One firm may send its invoices under several names.
+  const sellers = [...groupBy(all, ({ seller }) => foldedName(seller.name)).values()].map((own) => {
+    const names = own.map(({ invoice }) => foldedName(invoice.seller))
+    const choice = names.map((name) => paid[name]).find(Boolean)
+    return {
+      seller: names[0]!,
+      invoices: own.map(({ invoice }) => invoice.id),
+      ...paymentsTo(own, taken, choice),
+    }
+  })
   const now = all.filter(({ purpose }) => !purpose.waits)
   const offered = all.flatMap(({ purposes }) => purposes.flatMap(({ items }) => items))
   return {
