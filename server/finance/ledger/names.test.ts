@@ -60,3 +60,91 @@ test.each(['永兴家具', '浙江永兴家具有限公司', '金华顺达商行
     expect(await owed()).toEqual({ 永兴家具: 300 })
   },
 )
+
+test('a firm whose name goes on otherwise is another one', async () => {
+  const { customer, voucher, owed } = await opened('1122', '永兴家具城')
+  await customer('永兴家具')
+  for (const summary of [
+    '收永兴家具城货款',
+    '收永兴家具配件厂货款',
+    '收浙江永兴家具（集团）有限公司银行承兑汇票',
+    '收永兴家具出厂价差',
+  ])
+    await voucher('1002', '1122', 100, summary)
+  expect(await owed()).toEqual({ 永兴家具城: 400, 永兴家具: -200, '': -100 })
+})
+
+test('forms find a customer by the name on their invoices, and a new one by what was typed before', async () => {
+  const { customer, post, get } = await opened('1122', '金华顺达商行')
+  const bill = { invoice_no: '', order_no: '', received: '', bill_date: '', due_date: '' }
+  await post('/ar/save', { id: 0, ...bill, customer: '浙江永兴家具有限公司', amount: '70' })
+  const party = await customer('永兴家具')
+  await post('/sales/invoice/save', { party, order: '', amt: 100, taxRate: 13, title: '金华顺达商行' })
+  await post('/ar/save', { id: 0, ...bill, customer: '金华顺达商行', amount: '30' })
+  const items = [{ product_code: '', product_name: '椅子', unit: '把', qty: 1, price: 90 }]
+  const order = { order_date: '', deliver_date: '', items }
+  await post('/so/save', { ...order, customer_id: 0, customer_name: '永兴家具有限公司' })
+  await post('/so/save', { ...order, customer_id: 0, customer_name: '永兴家具之家' })
+  const names = async (path: string, key: string) =>
+    (await get(path)).list.map((row: Record<string, string>) => row[key])
+  expect(await names('/ar/list', 'customer')).toEqual(['永兴家具', '永兴家具'])
+  expect(await names('/so/list', 'customer_name')).toEqual(['永兴家具之家', '永兴家具'])
+})
+
+test('a payment that was booked under the name of the invoices is found by that of the record', async () => {
+  const who = '永康市鸿达经营部'
+  const { supplier, post, get, buy, voucher, invoice, inside, months } = await opened('2202', who)
+  const { sku } = await post('/mat/save', material({ name: '铰链', price: 9 }))
+  await buy(await supplier('老王五金'), sku, 100, 9)
+  await voucher('2202', '1002', 900, `付${who}货款`)
+  const doc = (await get('/wms/docs')).list[0].id
+  await invoice('20000001', who, 796.46, 103.54, () => `goods ${doc}`)
+  await inside(({ sql }) => sql`update members set role = 'admin' where company = ${company} and user_id = 2`)
+  const items = [
+    { code: '2202', debit: 900, credit: 0 },
+    { code: '1002', debit: 0, credit: 900 },
+  ]
+  const again = {
+    id: 0,
+    period: months[1],
+    vdate: '',
+    attach: 0,
+    summary: '付老王五金货款',
+    items,
+    twins: {},
+  }
+  await expect(post('/fin/voucher', again, 'manager')).rejects.toThrow('是同一笔吗')
+})
+
+test('invoices of one firm under two names are paid together', async () => {
+  const { supplier, post, get, buy, voucher, invoice } = await opened('2202', '老王五金')
+  const { sku } = await post('/mat/save', material({ name: '铰链', price: 9 }))
+  const vid = await supplier('老王五金')
+  await voucher('2202', '1002', 500, '付老王五金上年货款')
+  await buy(vid, sku, 100, 11.3)
+  const doc = (await get('/wms/docs')).list[0].id
+  await invoice('20000001', '永康市鸿达经营部', 1000, 130, () => `goods ${doc}`, 'owed')
+  await voucher('2202', '1002', 1130, '付老王五金货款')
+  for (const price of [22.6, 33.9]) await buy(vid, sku, 100, price)
+  await voucher('2202', '1002', 2260, '付永康市鸿达经营部货款')
+  const blank = {
+    code: '',
+    idate: '',
+    seller_taxno: '',
+    check_code: '',
+    category: '',
+    applicant: '',
+    total: '',
+  }
+  const paper = { ...blank, id: 0, itype: 'special' }
+  const first = { ...paper, seller: '永康市鸿达经营部', number: '20000002', amount: 2000, tax: 260 }
+  await post('/fin/invoice/save', first)
+  await post('/fin/invoice/save', {
+    ...first,
+    seller: '老王五金',
+    number: '20000003',
+    amount: 3000,
+    tax: 390,
+  })
+  expect(await get('/fin/invoice/to-book')).toMatchObject({ sellers: [{ pays: 339_000 }], pays: 3390 })
+})

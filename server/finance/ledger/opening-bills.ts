@@ -9,13 +9,14 @@ import { dayText, instantOf } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
-import { customerNamed } from '../../sales/customers/parties'
+import { customerNamed } from '../../sales/customers/typed-names'
 import { newBill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { changeBill } from '../../sales/orders/receivables/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
-import { differencesByCustomer, whoIsOn } from './parties'
+import { whoIsOn } from './names'
+import { differencesByCustomer } from './parties'
 import { bookedBy, OPENED } from './typed-bills'
 
 /** By how many cents customers owe more by the books than by their bills. Bills that the books lack don't count. */
@@ -23,12 +24,14 @@ async function unbilledDebts(reading: InCompany) {
   const unbilled = new Map(
     (await differencesByCustomer(reading)).map(({ name, missing }) => [foldedName(name), -missing]),
   )
-  const add = (name: string, cents: number) =>
-    unbilled.set(foldedName(name), (unbilled.get(foldedName(name)) ?? 0) + cents)
   const whoIs = await whoIsOn(reading, RECEIVABLE)
-  for (const { party, customer, amount } of await unbookedBills(reading))
-    add(whoIs(customer, party)?.name ?? customer, amount)
-  for (const { cus, cents } of await settledBefore(reading)) add(cus, -cents)
+  for (const { party, customer, amount } of [
+    ...(await unbookedBills(reading)),
+    ...(await settledBefore(reading)),
+  ]) {
+    const who = foldedName(whoIs.named(customer, party).name)
+    unbilled.set(who, (unbilled.get(who) ?? 0) + amount)
+  }
   return unbilled
 }
 
@@ -41,14 +44,14 @@ export async function unbilledOpenings(reading: InCompany) {
   if (!opened.length) return []
   const unbilled = await unbilledDebts(reading)
   const whoIs = await whoIsOn(reading, RECEIVABLE)
-  return [...groupBy(opened, ({ who }) => whoIs(who)?.name ?? who)].flatMap(([who, own]) => {
+  return [...groupBy(opened, ({ who }) => whoIs.named(who).name)].flatMap(([who, own]) => {
     const owed = sum(own, ({ cents }) => Number(cents))
     const missing = Math.min(owed, unbilled.get(foldedName(who)) ?? 0)
     return missing > 0 ? [{ who, missing }] : []
   })
 }
 
-/** What advances from before the books have settled without a voucher: those bills were there, too. */
+/** What advances from before the books have settled without a voucher, below 0: those bills were there, too. */
 async function settledBefore(reading: InCompany) {
   const { sql, session } = reading
   const opened = await openedIn(reading)
@@ -56,12 +59,12 @@ async function settledBefore(reading: InCompany) {
     ({ at, way }) => at.slice(0, 7) < opened && way !== WITH_BILL,
   )
   const settled = []
-  for (const { no, cus, amount, advance } of payments) {
+  for (const { no, party, cus: customer, amount, advance } of payments) {
     const [booked] = await sql<{ cents: number | null }>`
       select sum(debit - credit) as cents from fin_lines as line join fin_vouchers as voucher
         on voucher.company = line.company and voucher.id = line.voucher
       where line.company = ${session.company} and code = ${RECEIVED_AHEAD} and source_key like ${`${receiptKey(no)} %`}`
-    settled.push({ cus, cents: toCents(amount) - toCents(advance) - Number(booked?.cents ?? 0) })
+    settled.push({ party, customer, amount: toCents(advance) + Number(booked?.cents ?? 0) - toCents(amount) })
   }
   return settled
 }
@@ -70,7 +73,7 @@ export async function billOpenings(change: Acting) {
   const whoIs = await whoIsOn(change, RECEIVABLE)
   const typed = groupBy(
     await unbookedBills(change),
-    ({ customer, party }) => whoIs(customer, party)?.name ?? customer,
+    ({ customer, party }) => whoIs.named(customer, party).name,
   )
   const opened = await unbilledOpenings(change)
   if (!opened.length) refuse('期初欠款都已登记应收')

@@ -1,36 +1,20 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
 import {
-  BILLS_GIVEN,
   BILLS_HELD,
   CASH_SUBJECTS,
   DEBTS,
-  PAYABLE,
-  PREPAID,
   RECEIVABLE,
-  RECEIVED_AHEAD,
   type SubjectCode,
   TAX_PAYABLE,
   WAGES_OWED,
 } from '../../../api/finance/ledger/subjects'
-import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { Acting, InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
-import { employeesOf } from '../../org/employees'
-import { SUPPLIERS } from '../../purchasing/suppliers'
-import { CUSTOMERS } from '../../sales/customers/parties'
-import { INVOICES } from '../../sales/orders/records'
-import { sellersOfGoods } from '../../warehouse/costs/invoiced'
-import { VENDORS } from '../../warehouse/masters/vendors'
 import type { Balance } from './balances'
+import { type Party, type WhoIs, whoIsOn } from './names'
 import type { VoucherLine } from './voucher-draft'
-
-/** Somebody by the name of today, with the records of that name: a firm may stand in both purchase books, and a stranger in none. */
-interface Party {
-  name: string
-  ids: string[]
-}
 
 /** In cents, on the debit side. `debit` and `credit` are what the period itself has changed. */
 export interface PartyBalance extends Party {
@@ -38,81 +22,6 @@ export interface PartyBalance extends Party {
   debit: number
   credit: number
   end: number
-}
-
-interface Named {
-  id: string
-  name: string
-}
-
-const OF_CUSTOMERS = [RECEIVABLE, BILLS_HELD, RECEIVED_AHEAD] as const
-const OF_SUPPLIERS = [PAYABLE, BILLS_GIVEN, PREPAID] as const
-
-const titles = INVOICES.derived(({ party: id, title: name }): Named => ({ id, name }))
-
-/** The records of those whom an account's lines may name, and what firms are called beside that: in short, or on their invoices. */
-async function namesOn(reading: InCompany, code: string): Promise<(readonly Named[])[]> {
-  if (OF_CUSTOMERS.some((each) => each === code)) {
-    const customers = await CUSTOMERS.all(reading)
-    return [customers, customers.map(({ id, short_name: name }) => ({ id, name })), await titles(reading)]
-  }
-  if (OF_SUPPLIERS.some((each) => each === code))
-    return [
-      [...(await VENDORS.all(reading)), ...(await SUPPLIERS.all(reading))],
-      await sellersOfGoods(reading),
-    ]
-  const employees = await employeesOf(reading.sql, reading.session.company)
-  return [employees.map(({ no: id, name }) => ({ id, name }))]
-}
-
-/**
- * Answers whom a text means on an account: the name on an invoice, a line of the old books, or the summary of a voucher. It is the only one
- * of whom a name stands in it, also where only the books know them. `told` says who else is called how.
- */
-export async function whoIsOn(reading: InCompany, code: SubjectCode, told: readonly Named[] = []) {
-  const { sql, session } = reading
-  const [records = [], ...others] = await namesOn(reading, code)
-  const byId = new Map<string, Party>()
-  for (const same of groupBy(records, ({ name }) => foldedName(name)).values()) {
-    const ids = same.map(({ id }) => id)
-    for (const id of ids) byId.set(id, { name: same[0]!.name, ids })
-  }
-  const known = [told, records, ...others].flat().flatMap(({ id, name }): Known[] => {
-    const party = name && byId.get(id)
-    return party ? [[foldedName(name), party]] : []
-  })
-  const booked = await sql<{ name: string }>`
-    select who as name from fin_lines where company = ${session.company} and code = ${code} and party = '' and who <> ''
-    union select who from fin_opening_parties where company = ${session.company} and code = ${code}`
-  const strangers = booked.filter(({ name }) => !namedIn(name, known))
-  known.push(...strangers.map(({ name }): Known => [foldedName(name), { name, ids: [] }]))
-  return (text: string, id = '') => byId.get(id) ?? namedIn(text, known)
-}
-
-type Known = [called: string, party: Party]
-
-function namedIn(text: string, known: readonly Known[]) {
-  const folded = foldedName(text)
-  const found = known.filter(([called]) => folded.includes(called))
-  // A short name may be a part of a longer one.
-  const [longest] = found.toSorted(([one], [other]) => other.length - one.length)
-  const isThey = ([called, party]: Known) => party.name === longest![1].name || longest![0].includes(called)
-  return found.every(isThey) ? longest?.[1] : undefined
-}
-
-/** Names the lines on debts that name nobody by whom the voucher's summary means. */
-export async function withParties<Line extends VoucherLine>(
-  reading: InCompany,
-  summary: string,
-  lines: readonly Line[],
-): Promise<Line[]> {
-  const named = []
-  for (const line of lines) {
-    const isOpen = DEBTS.includes(line.code) && !line.who
-    const party = isOpen ? (await whoIsOn(reading, line.code))(summary) : undefined
-    named.push(party ? { ...line, party: party.ids[0], who: party.name } : line)
-  }
-  return named
 }
 
 /**
@@ -123,7 +32,7 @@ export async function balancesByParty(
   reading: InCompany,
   code: SubjectCode,
   period = '9999-12',
-  whoIs?: Awaited<ReturnType<typeof whoIsOn>>,
+  whoIs?: WhoIs,
 ) {
   const { sql, session } = reading
   type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & Record<'party' | 'who' | 'summary', string>
@@ -143,14 +52,15 @@ export async function balancesByParty(
   whoIs ??= await whoIsOn(reading, code)
   const parties = new Map<string, PartyBalance>()
   for (const { party, who, summary, open, debit, credit } of rows) {
-    const { name, ids } = whoIs(who || summary, party) ?? { name: who, ids: [] }
-    if (!name) continue
-    const own = parties.get(foldedName(name)) ?? { name, ids, open: 0, debit: 0, credit: 0, end: 0 }
+    const found = who ? whoIs.named(who, party) : whoIs.toldOf(summary)
+    if (!found) continue
+    const key = foldedName(found.name)
+    const own = parties.get(key) ?? { ...found, open: 0, debit: 0, credit: 0, end: 0 }
     own.open += Number(open)
     own.debit += Number(debit)
     own.credit += Number(credit)
     own.end = own.open + own.debit - own.credit
-    parties.set(foldedName(name), own)
+    parties.set(key, own)
   }
   return parties
 }
@@ -247,7 +157,7 @@ export async function differencesByCustomer(reading: InCompany) {
     found.set(folded, { party: ids[0] ?? '', name, missing: -end })
   const whoIs = await whoIsOn(reading, RECEIVABLE)
   for (const { party, customer, cents, day } of bills) {
-    const name = whoIs(customer, party)?.name ?? customer
+    const { name } = whoIs.named(customer, party)
     const { missing = 0 } = found.get(foldedName(name)) ?? {}
     found.set(foldedName(name), { party, name, missing: missing + Number(cents), day })
   }

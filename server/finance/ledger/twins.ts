@@ -1,6 +1,7 @@
 /** The same payment, or the same debt, that was booked already: by somebody else, or on another screen. */
 import {
   CASH_SUBJECTS,
+  DEBTS,
   FIXED_ASSET,
   LOSS,
   PAYABLE,
@@ -18,6 +19,7 @@ import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
 import { Names, timeOfId } from '../../base/database'
 import { type Caller, mayUse } from '../../base/caller'
 import { isSame, isToldApart } from '../../base/twins'
+import { whoIsOn } from './names'
 import { READ } from './requests'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 
@@ -83,7 +85,7 @@ export async function twinOf(change: Posting, draft: VoucherDraft, only?: number
     )
     if (draft.source === 'manual' && codes === CASH_SUBJECTS) await askOfSlips(change, draft, net)
     for (const booked of net ? await bookedAlike(change, draft, codes, net) : []) {
-      if (only ? booked.id !== only : isOther(change, draft, booked)) continue
+      if (only ? booked.id !== only : await isOther(change, draft, booked)) continue
       const id = twinKey(booked.id)
       const twin: Twin = { ...asTwin(draft, booked, codes, net), isClosed: !mayRead }
       if (!mayRead) {
@@ -199,9 +201,17 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
  * Whether the booked voucher certainly tells of another event: it names another record, or the same person has entered it on
  * the same screen, whose form has shown them what they had entered.
  */
-function isOther({ session, entry }: Posting, draft: VoucherDraft, booked: Booked) {
+async function isOther(change: Posting, draft: VoucherDraft, booked: Booked) {
+  const { session, entry } = change
   if (booked.by_id === session.user && booked.road === entry?.road) return true
   const own: Record<string, unknown> = namesIn(draft)
-  const others = Object.entries(JSON.parse(booked.names) as object)
-  return others.some(([kind, name]) => own[kind] !== undefined && own[kind] !== name)
+  const others = Object.entries(JSON.parse(booked.names) as Record<string, string>)
+  const differing = others.filter(([kind, name]) => own[kind] !== undefined && own[kind] !== name)
+  if (differing.some(([kind]) => kind !== 'party')) return true
+  const [[, name] = []] = differing
+  const debt = draft.lines.find(({ code }) => DEBTS.includes(code))
+  if (!name || !debt) return Boolean(name)
+  // One may have been booked before somebody told whose name it bears.
+  const whoIs = await whoIsOn(change, debt.code)
+  return whoIs.named(name).name !== whoIs.named(String(own.party)).name
 }

@@ -8,6 +8,7 @@ import { isSame } from '../../base/twins'
 import { type Bill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { saleKey } from '../../sales/orders/receivables/bills'
 import { dayInBooks } from './balances'
+import { whoIsOn } from './names'
 import type { VoucherLine } from './voucher-draft'
 import { postVoucher } from './vouchers'
 
@@ -40,9 +41,10 @@ export async function billsMeant(change: Acting, lines: readonly VoucherLine[]) 
   if (lines.some(({ code }) => code === LOSS)) return []
   const debtors = lines.filter(({ code, debit = 0, who }) => code === RECEIVABLE && debit > 0 && who)
   const bills = debtors.length ? await unbookedBills(change) : []
+  const whoIs = bills.length ? await whoIsOn(change, RECEIVABLE) : undefined
   const meant: Bill[] = []
   for (const { party, who } of debtors) {
-    const own = bills.filter((bill) => (party ? bill.party === party : bill.customer === who))
+    const own = bills.filter((bill) => whoIs!.named(bill.customer, bill.party).name === who)
     if (!own.length) continue
     const amount = roundedYuan(toYuan(sum(own, (bill) => bill.amount)))
     const question = `${who} 有 ${own.length} 笔手工登记的应收还没有记账，共 ${amount}。这张凭证记的是它们吗？`

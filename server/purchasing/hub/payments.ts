@@ -1,7 +1,6 @@
 /** Payment orders: requested, covered by prepayments, paid. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { round, sum, toCents, yuan } from '../../../api/money'
-import { foldedName } from '../../../api/names'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
@@ -38,6 +37,7 @@ import { monthly } from '../../base/numbers'
 import { postPayment, postSettledAhead } from '../../finance/ledger/automatic'
 import { isClosed } from '../../finance/ledger/balances'
 import { bookedInvoice } from '../../finance/ledger/invoices/invoices'
+import { asCustomer } from '../../finance/ledger/names'
 import { drawerOf } from '../../finance/ledger/parties'
 import { reverseVouchers } from '../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
@@ -221,8 +221,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
 }
 
 /** The supplier is a customer, too: what they owe is settled with what they are owed. */
-async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amount: number) {
-  const customer = await asCustomer(change, sup)
+async function settleBills(change: Acting, { no, sup, supId, paidDate }: Payment, amount: number) {
+  const customer = await CUSTOMERS.get(change, (await asCustomer(change, supId)) ?? '')
   if (!customer) return refuse(`客户档案中没有「${sup}」，不能抵应收`)
   const due = cusDue(customer)
   if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
@@ -232,15 +232,12 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
 }
 
 /** What a payment order had settled of the supplier's own bills is owed again. */
-async function reopenBills(change: Acting, { no, sup }: Payment) {
-  const customer = await asCustomer(change, sup)
-  const settled = await PAYMENTS.all(change, { of: customer?.id ?? '' })
-  const own = settled.find(({ way, note }) => way === AGAINST_DEBT && note === againstDebt(no))
+async function reopenBills(change: Acting, { no }: Payment) {
+  const own = (await PAYMENTS.all(change)).find(
+    ({ way, note }) => way === AGAINST_DEBT && note === againstDebt(no),
+  )
   if (own) await takeBackPayment(change, own.no, { isWithDebt: true })
 }
-
-const asCustomer = async (reading: InCompany, supplier: string) =>
-  (await CUSTOMERS.all(reading)).find(({ name }) => foldedName(name) === foldedName(supplier))
 
 const UNPAID = {
   st: '待付款',

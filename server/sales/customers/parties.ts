@@ -5,7 +5,7 @@
 import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
-import { bareName, foldedName } from '../../../api/names'
+import { bareName } from '../../../api/names'
 import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
 import {
@@ -21,7 +21,6 @@ import { type Caller, mayUse } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
-import { theOneNamed } from '../../base/references'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
@@ -53,17 +52,6 @@ export async function seenParty(reading: Acting, id: string): Promise<Party & St
 
 export const seenCustomer = (reading: Acting, rid: number) =>
   seenParty(reading, customerId(rid)) as Promise<Customer & Stamps>
-
-/** The customer that a typed name means, or one that was chosen from a form's suggestions. */
-export async function customerNamed(reading: InCompany, typed: string) {
-  const customers = await CUSTOMERS.all(reading)
-  const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
-  if (suggested) return suggested[0]
-  const named = customers.map((customer) => ({ name: customer.name, customer }))
-  const exact = theOneNamed(named, typed, '家客户')
-  const folded = named.map((each) => ({ ...each, name: foldedName(each.name) }))
-  return (exact ?? theOneNamed(folded, foldedName(typed), '家客户'))?.customer
-}
 
 /** What lists call these customers, or all, by id: of two with one name, each says which it is. */
 export async function namesOfCustomers(reading: InCompany, some?: readonly Customer[]) {

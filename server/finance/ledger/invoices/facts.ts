@@ -27,7 +27,8 @@ import { costsOf } from '../../expenses/claims'
 import { itemCalled } from '../../expenses/payouts'
 import { assetsToInvoice } from '../assets/purchases'
 import { claimKey, registered } from './invoices'
-import { balancesByParty, whoIsOn } from '../parties'
+import { whoIsOn } from '../names'
+import { balancesByParty } from '../parties'
 import type { StoredLine, VoucherLine } from '../voucher-draft'
 
 /** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand or claimed. */
@@ -196,19 +197,18 @@ async function sellersOf(
   const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
-    const { name, ids } = whoIs(seller) ?? { name: sent[0]!.seller, ids: [] }
+    const { name, ids } = whoIs.named(sent[0]!.seller)
     const supplier = ids.length > 0
-    const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
     const own = deliveries.filter(({ vid }) => !supplier || ids.includes(vid))
     const open = [...groupBy(own, ({ id, record }) => record || id).values()].flat().map((delivery) => {
-      const whose = supplier ? '' : `（${whoIs('', delivery.vid)?.name ?? '没有写明供应商'}）`
+      const whose = supplier ? '' : `（${whoIs.named('', delivery.vid).name || '没有写明供应商'}）`
       return { ...itemOf(delivery, atHub.has(delivery.vid), whose), hasInvoice: paid.has(delivery.undo) }
     })
     const isThey = (text: string) =>
       Boolean(seller) &&
-      (text.includes(name) || seller.includes(foldedName(text)) || whoIs(text)?.name === name)
+      (text.includes(name) || seller.includes(foldedName(text)) || whoIs.toldOf(text)?.name === name)
     const works = [...worked].map(([party, goods]): Work => {
-      const by = whoIs(party, party)?.name ?? party
+      const by = whoIs.named(party, party).name
       return { by, isOwn: isThey(by), goods }
     })
     const earlier = supplier || !seller ? [] : (before.get(seller) ?? [])
@@ -224,8 +224,8 @@ async function sellersOf(
       ],
       works,
       expenses: earlier.flatMap(({ expense_id, category }) => (expense_id ? category : [])),
-      awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
-      days: daysOfTerm(vendors.find(isSeller)?.term || '现款'),
+      awaits: ordered.some(({ vendor }) => whoIs.named(vendor).name === name),
+      days: daysOfTerm(vendors.find(({ id }) => ids.includes(id))?.term || '现款'),
     })
   }
   return sellers

@@ -1,4 +1,5 @@
 /** How a customer's bill comes about, changes and goes, with its sale in the books. */
+import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
@@ -6,12 +7,12 @@ import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../../api/times'
-import { foldedName } from '../../../../api/names'
 import { refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
 import { postTurnover } from '../../../finance/ledger/sale-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
+import { whoIsOn } from '../../../finance/ledger/names'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { askWhetherTyped } from './bill-twins'
@@ -211,11 +212,12 @@ export async function changeBill(
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
 export async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
-  const isNamed = (name: string) => foldedName(name) === foldedName(own)
-  // Few bills belong to nobody, so these are read first, and the many customers only where one bears the name.
-  const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))
-  if (!bills.length) return
-  if ((await CUSTOMERS.all(change)).some((other) => other.id !== id && isNamed(other.name))) return
+  // Few bills belong to nobody, so these are read first.
+  const unowned = await receivableRows(change, '')
+  if (!unowned.length) return
+  const whoIs = await whoIsOn(change, RECEIVABLE)
+  const isNamed = (name: string) => whoIs.named(name).ids.join() === id
+  const bills = unowned.filter(({ customer }) => isNamed(customer))
   const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => isNamed(cus))
   await PAYMENTS.putAll(
     change,

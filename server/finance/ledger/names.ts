@@ -1,0 +1,146 @@
+/** Whom a name means: a firm is the same one by its record's name and by all that its invoices call it. */
+import {
+  BILLS_GIVEN,
+  BILLS_HELD,
+  DEBTS,
+  PAYABLE,
+  PREPAID,
+  RECEIVABLE,
+  RECEIVED_AHEAD,
+  type SubjectCode,
+} from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
+import { foldedName } from '../../../api/names'
+import type { InCompany } from '../../base/lists'
+import { onceFor } from '../../base/once-for'
+import { employeesOf } from '../../org/employees'
+import { SUPPLIERS } from '../../purchasing/suppliers'
+import { CUSTOMERS } from '../../sales/customers/parties'
+import { INVOICES } from '../../sales/orders/records'
+import { sellersOfGoods } from '../../warehouse/costs/invoiced'
+import { VENDORS } from '../../warehouse/masters/vendors'
+import type { VoucherLine } from './voucher-draft'
+
+/** Somebody by the name of today, with the records of that name: a firm may stand in both purchase books, and a stranger in none. */
+export interface Party {
+  name: string
+  ids: string[]
+}
+
+interface Named {
+  id: string
+  name: string
+}
+
+const OF_CUSTOMERS: readonly string[] = [RECEIVABLE, BILLS_HELD, RECEIVED_AHEAD]
+const OF_SUPPLIERS: readonly string[] = [PAYABLE, BILLS_GIVEN, PREPAID]
+
+const titles = INVOICES.derived(({ party: id, title: name }): Named => ({ id, name }))
+/** A customer's thousandth invoice tells no new name. */
+const differing = onceFor((named: readonly Named[]) => [
+  ...new Map(named.map((each) => [`${each.id} ${each.name}`, each])).values(),
+])
+
+/** The records of those whom an account's lines may name, and what firms are called beside that: in short, or on their invoices. */
+async function namesOn(reading: InCompany, code: SubjectCode): Promise<(readonly Named[])[]> {
+  if (OF_CUSTOMERS.includes(code)) {
+    const customers = await CUSTOMERS.all(reading)
+    const inShort = customers.map(({ id, short_name: name }) => ({ id, name }))
+    return [customers, inShort, differing(await titles(reading))]
+  }
+  if (OF_SUPPLIERS.includes(code)) {
+    const suppliers = [...(await VENDORS.all(reading)), ...(await SUPPLIERS.all(reading))]
+    return [suppliers, await sellersOfGoods(reading)]
+  }
+  const employees = await employeesOf(reading.sql, reading.session.company)
+  return [employees.map(({ no: id, name }) => ({ id, name }))]
+}
+
+export type WhoIs = Awaited<ReturnType<typeof whoIsOn>>
+
+/**
+ * Answers whom a name means on an account, such as that on an invoice or in the old books, and whom a voucher's summary does. That is the
+ * only one of whom a name stands in it, also where only the books know them. `told` says who else is called how.
+ */
+export async function whoIsOn(reading: InCompany, code: SubjectCode, told: readonly Named[] = []) {
+  const { sql, session } = reading
+  const [records = [], ...others] = await namesOn(reading, code)
+  const byId = new Map<string, Party>()
+  for (const same of groupBy(records, ({ name }) => foldedName(name)).values()) {
+    const ids = same.map(({ id }) => id)
+    for (const id of ids) byId.set(id, { name: same[0]!.name, ids })
+  }
+  const known = new Map<string, Party>()
+  const learn = (name: string, party?: Party) => {
+    const called = foldedName(name)
+    if (called && party && !known.has(called)) known.set(called, party)
+  }
+  for (const { id, name } of [told, records, ...others].flat()) learn(name, byId.get(id))
+
+  const booked = await sql<{ name: string }>`
+    select who as name from fin_lines where company = ${session.company} and code = ${code} and party = '' and who <> ''
+    union select who from fin_opening_parties where company = ${session.company} and code = ${code}`
+  const strangers = booked.filter(({ name }) => !meant(name, known, isName))
+  for (const { name } of strangers) learn(name, { name, ids: [] })
+  return {
+    known,
+    /** By the record's id, where there is one. Whom nobody knows is a stranger of that name. */
+    named: (name: string, id = ''): Party => byId.get(id) ?? meant(name, known, isName) ?? { name, ids: [] },
+    toldOf: (summary: string) => meant(summary, known, isSummary),
+  }
+}
+
+/** With what a registered name goes on: 金桥钢材 is 上海金桥钢材（集团）贸易有限公司, but not 金桥钢材市场. */
+const ENDING =
+  /^(\([^)]*\)|集团|股份|实业|科技|商贸|工贸|贸易|制品|制造|加工)*((有限)?(责任)?公司|厂|(经营|经销|门市|服务)部|商行|商店|店|co\.?,?ltd\.?)?/
+/** In a summary, anything may follow but more of another firm's name. */
+const MORE = /^((?![款费付收给出进到本])\p{L}){0,6}(公司|厂|经营部|商行|城|市场)/u
+
+const isName = (after: string) => !/^[\p{L}\d]/u.test(after.replace(ENDING, ''))
+const isSummary = (after: string) => !MORE.test(after.replace(ENDING, ''))
+
+/** No firm's name is longer. */
+const LONGEST = 60
+
+/** The only one of whom a name stands in the text. What comes after it may tell of another firm. */
+function meant(text: string, known: ReadonlyMap<string, Party>, mayFollow: (after: string) => boolean) {
+  const folded = foldedName(text)
+  const whole = known.get(folded)
+  if (whole) return whole
+  const found: { called: string; party: Party }[] = []
+  for (let start = 0; start < folded.length; start++)
+    for (let end = start + 1; end <= Math.min(folded.length, start + LONGEST); end++) {
+      const called = folded.slice(start, end)
+      const party = known.get(called)
+      if (party && mayFollow(folded.slice(end))) found.push({ called, party })
+    }
+  // A short name may be a part of a longer one.
+  const [longest] = found.toSorted((one, other) => other.called.length - one.called.length)
+  const isThey = ({ called, party }: (typeof found)[number]) =>
+    party === longest!.party || longest!.called.includes(called)
+  return found.every(isThey) ? longest?.party : undefined
+}
+
+/** The customer that a supplier is, too. Their records may bear two names of the firm. */
+export async function asCustomer(reading: InCompany, supplier: string) {
+  const [suppliers, customers] = [await whoIsOn(reading, PAYABLE), await whoIsOn(reading, RECEIVABLE)]
+  const isTheirs = ({ ids }: Party) => ids.includes(supplier)
+  const called = [...suppliers.known].flatMap(([name, own]) => (isTheirs(own) ? customers.named(name) : []))
+  const calling = [...customers.known].flatMap(([name, own]) => (isTheirs(suppliers.named(name)) ? own : []))
+  return [...called, ...calling].flatMap(({ ids }) => ids)[0]
+}
+
+/** Names the lines on debts that name nobody by whom the voucher's summary means. */
+export async function withParties<Line extends VoucherLine>(
+  reading: InCompany,
+  summary: string,
+  lines: readonly Line[],
+): Promise<Line[]> {
+  const named = []
+  for (const line of lines) {
+    const isOpen = DEBTS.includes(line.code) && !line.who
+    const party = isOpen ? (await whoIsOn(reading, line.code)).toldOf(summary) : undefined
+    named.push(party ? { ...line, party: party.ids[0], who: party.name } : line)
+  }
+  return named
+}
