@@ -7,7 +7,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import type { InvoiceToBook, SellerToPay } from '../../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../../api/finance/ledger/subjects'
 import { round, sum, toCents } from '../../../../api/money'
-import { dayText, instantOf } from '../../../../api/times'
+import { dayText, instantOf, thisMonth } from '../../../../api/times'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
@@ -31,6 +31,21 @@ const EXPENSES = ['办公费', '办公费', '电话费', '物业费', '水电费
 /** How a seller is paid: with the invoice, by hand before it, by hand at the end, or later than that. */
 const TERMS = ['bank', 'bank', 'before', 'credit', 'never'] as const
 
+/** What firms are called: by their record, or in short, and on their invoices. */
+const NAMES = [
+  ['金桥钢材', '上海金桥钢材有限公司', '永康市鸿达经营部'],
+  ['南坡五金', '南坡五金（永康）制品厂', '义乌市佳和商行'],
+  ['远山包装', '浙江远山包装有限公司', '金华市远达印刷厂'],
+  ['电信'],
+  ['清源物业'],
+  ['北岸机械', '杭州北岸机械有限公司', '临安市顺达商行'],
+] as const
+/** By its record as a customer, one supplier is called otherwise. */
+const BUYS_TOO = { 远山包装: '浙江远山包装有限公司' }
+
+/** On which accounts firms owe, or are owed. */
+const DEBTS = { suppliers: ['2202', '1123'], customers: ['1122', '2203'] }
+
 /** The same figures for the same seed. */
 function dice(seed: number) {
   const next = () => {
@@ -51,8 +66,9 @@ interface Meant {
   /** The papers of its goods; none for an expense. */
   docs?: number[]
   isHere(): boolean
-  /** What the bank pays when it is booked. */
-  pays(): number
+  /** What nobody has paid of it yet, and whether the bank pays it when it is booked. */
+  due(): number
+  isNow?: boolean
   booked(): void
 }
 
@@ -64,7 +80,16 @@ async function play(company: number, seed: number) {
   const { below, chance, oneOf } = dice(seed)
   const books = await openBooks(app, company)
   const { post, get, months, voucher, inside } = books
-  const keep = (lines: Record<string, number>) => books.keep(dayText().slice(0, 7), lines)
+  /** What each supplier and each customer owes, or is owed. */
+  const debts = { suppliers: new Map<string, number>(), customers: new Map<string, number>() }
+  function keep(lines: Record<string, number>, who?: string) {
+    books.keep(dayText().slice(0, 7), lines)
+    for (const side of ['suppliers', 'customers'] as const) {
+      const name = (side === 'customers' && BUYS_TOO[who as keyof typeof BUYS_TOO]) || who
+      const more = sum(DEBTS[side], (code) => lines[code] ?? 0)
+      if (name) debts[side].set(name, round((debts[side].get(name) ?? 0) + more))
+    }
+  }
   const played: string[] = []
   const events: { day: number; run: () => unknown }[] = []
   const at = (day: number, run: () => unknown) => void events.push({ day, run })
@@ -77,15 +102,27 @@ async function play(company: number, seed: number) {
     const key = `${line} ${dayText().slice(0, 7)}`
     flows.set(key, round((flows.get(key) ?? 0) + yuan))
   }
+  /** Debts that stand in the books, paid or not. */
+  const entered: Pick<Meant, 'who' | 'due'>[] = []
   let changed = 0
   let invoices = 0
-  /** One of the suppliers has another name on its invoices. */
-  const other = oneOf(['金桥钢材', '南坡五金', '远山包装'])
-  const onInvoice = (who: string) => (who === other ? '永康市鸿达经营部' : who)
+  /** What each firm is called: by its record, on its invoices, and by the bank. One of the suppliers has all of its names. */
+  const { below: upTo, oneOf: oneName, chance: mayBe } = dice(seed + 1e6)
+  const other: string = oneOf(['金桥钢材', '南坡五金', '远山包装'])
+  const names = new Map<string, string[]>()
+  for (const [who, ...others] of NAMES)
+    names.set(who, [who, ...others.filter(() => who === other || mayBe(0.6))])
+  const called = (who: string) => oneName(names.get(who)!)
+  /** Nobody can know a name that no invoice bears. */
+  const unheard = new Map([...names].map(([who, own]) => [who, own.at(-1)!]))
   const wrong: string[] = []
 
   async function enter(who: string, total: number, category = oneOf(GOODS)) {
-    const seller = onInvoice(who)
+    const isNew = !EXPENSES.includes(category) && unheard.has(who)
+    const seller = isNew ? unheard.get(who)! : called(who)
+    if (isNew) unheard.delete(who)
+    // That is asked about once.
+    if (isNew && !seller.includes(who)) changed--
     const amount = round(total / 1.13)
     const tax = round(total - amount)
     const number = String(10_000_000 + ++invoices)
@@ -95,8 +132,8 @@ async function play(company: number, seed: number) {
   }
   async function payByHand(who: string, yuan: number, code = '2202') {
     if (yuan <= 0) return
-    await voucher(code, '1002', yuan, `付${who}货款`)
-    keep({ [code]: yuan, 1002: -yuan })
+    await voucher(code, '1002', yuan, `付${called(who)}货款`)
+    keep({ [code]: yuan, 1002: -yuan }, who)
     spend('cf_goods', yuan)
   }
   const newestPaper = async () => (await get('/wms/docs')).list[0].id as number
@@ -131,7 +168,7 @@ async function play(company: number, seed: number) {
       at(Math.min(58, day + below(25)), async () => {
         moves.push({ sku, qty: -qty })
         if (!isSold) return post('/wms/doc/book', { kind: '出库', sku, qty, wh, loc: '', rel: '', by: '' })
-        keep({ 1122: qty * 90, 6001: -qty * 90 })
+        keep({ 1122: qty * 90, 6001: -qty * 90 }, '北岸机械')
         return books.sell(customer, sku, qty, 90)
       })
     }
@@ -159,7 +196,7 @@ async function play(company: number, seed: number) {
     const sendBack = async (qty: number) => {
       const paper = { kind: '出库', sku, qty, wh: 'WH-02', loc: '', by: '' }
       await post('/wms/doc/book', { ...paper, rel: `${line.no} 退货`, order: line.no })
-      keep({ 1403: -qty * price, 2202: qty * price })
+      keep({ 1403: -qty * price, 2202: qty * price }, who)
       return moved(sku, -qty)
     }
     let [line, paid, left, last] = [{ iid: 0, no: '' }, 0, parts.length + (back ? 1 : 0), day]
@@ -175,7 +212,7 @@ async function play(company: number, seed: number) {
       at((last += 1 + below(6)), async () => {
         const arrival = { iid: line.iid, total: part, good: part, why: '其他', wh: 'WH-02', loc: '' }
         await post('/pur/receipt/create', arrival)
-        keep({ 1403: part * price, 2202: -part * price })
+        keep({ 1403: part * price, 2202: -part * price }, who)
         left--
         docs.push(await moved(sku, part))
       })
@@ -187,8 +224,8 @@ async function play(company: number, seed: number) {
       })
     if (waived)
       at(last + 1, async () => {
-        await voucher('2202', '1403', waived, `${who} 折让`)
-        keep({ 2202: waived, 1403: -waived })
+        await voucher('2202', '1403', waived, `${called(who)} 折让`)
+        keep({ 2202: waived, 1403: -waived }, who)
         paid += waived
       })
     const invoiced = Math.max(day + 1, last - 3 + below(20))
@@ -200,15 +237,16 @@ async function play(company: number, seed: number) {
     if (terms === 'credit') at(58, settle)
     at(invoiced, async () => {
       const { id, tax } = await enter(who, total)
-      const pays = () => (terms === 'bank' ? round(owes - paid) : 0)
+      const [due, isNow] = [() => round(owes - paid), terms === 'bank']
+      const pays = () => (isNow ? due() : 0)
       function booked() {
         const more = round(total - worth + back * price)
-        keep({ 1403: round(more - tax), 2202: -more, 2221: tax })
-        keep({ 2202: pays(), 1002: -pays() })
+        keep({ 1403: round(more - tax), 2202: -more, 2221: tax }, who)
+        keep({ 2202: pays(), 1002: -pays() }, who)
         spend('cf_goods', pays())
         paid += pays()
       }
-      waiting.push({ id, who, docs, isHere: () => !left, pays, booked })
+      waiting.push({ id, who, docs, isHere: () => !left, due, isNow, booked })
       bills.push({ docs, net: total - tax })
     })
     // Later, more of it goes back, with a red invoice, and what was paid for it comes back in the end.
@@ -227,9 +265,9 @@ async function play(company: number, seed: number) {
       const { id, tax } = await enter(who, -refund)
       function booked() {
         const more = round(red * price - refund)
-        keep({ 1403: round(more - tax), 2202: -more, 2221: tax })
+        keep({ 1403: round(more - tax), 2202: -more, 2221: tax }, who)
       }
-      waiting.push({ id, who, docs: docsBack, isHere: () => true, pays: () => 0, booked })
+      waiting.push({ id, who, docs: docsBack, isHere: () => true, due: () => 0, booked })
       bills.push({ docs: docsBack, net: -refund - tax })
     })
   }
@@ -248,7 +286,7 @@ async function play(company: number, seed: number) {
       po = (await post('/pur/po/save', { ...terms, supId, name, sku, qty, price })).no
       if (!deposit) return
       await post('/pur/prepay/save', { ...TRANSFER, supId, po, amt: deposit, budgetItem: '', memo: '' })
-      keep({ 1123: deposit, 1002: -deposit })
+      keep({ 1123: deposit, 1002: -deposit }, who)
       spend('cf_goods', deposit)
     })
     const arrivals = parts.map((part) => {
@@ -258,7 +296,7 @@ async function play(company: number, seed: number) {
         arrival.grn = (
           await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts, ...PROOF })
         ).no
-        keep({ 1403: part * price, 2202: -part * price })
+        keep({ 1403: part * price, 2202: -part * price }, who)
         arrival.doc = await moved(sku, part)
       })
       return arrival
@@ -273,7 +311,7 @@ async function play(company: number, seed: number) {
       const docs: number[] = []
       /** The invoice or the payment tells the price, whichever comes first. */
       const tellPrice = () => {
-        keep({ 1403: more, 2202: -more })
+        keep({ 1403: more, 2202: -more }, who)
         more = 0
       }
       at(came, () => docs.push(...own.map(({ doc }) => doc)))
@@ -285,7 +323,7 @@ async function play(company: number, seed: number) {
           tellPrice()
           keep({ 1403: -tax, 2221: tax })
         }
-        waiting.push({ id, who, docs, isHere: () => docs.length > 0, pays: () => 0, booked })
+        waiting.push({ id, who, docs, isHere: () => docs.length > 0, due: () => 0, booked })
         bills.push({ docs, net: total - tax })
       })
       const asked = Math.max(invoiced, came) + 1 + below(10)
@@ -296,21 +334,23 @@ async function play(company: number, seed: number) {
         const request = { po, planDate: '', budgetItem: '', memo: '', invoice: { ...paper, amt: total } }
         const [amt, grns] = [total < ordered ? total : undefined, own.map(({ grn }) => grn)]
         payment = await post('/pur/pay/request', { ...request, amt, grns })
-        keep({ 2202: payment.offset, 1123: -payment.offset })
+        keep({ 2202: payment.offset, 1123: -payment.offset }, who)
       })
       at(asked + below(8), async () => {
         const { no, offset } = payment
         const cash = round(total - offset)
         // A bill of exchange is no money yet. A customer's is handed on.
-        const [way, from] = oneOf([
+        const [usual, account] = oneOf([
           [TRANSFER.way, '1002'],
           [TRANSFER.way, '1002'],
           ['承兑汇票', '2201'],
           ['票据背书', '1121'],
         ])
+        const [way, from] = cash <= lent && mayBe(0.5) ? ['抵应收', '1122'] : [usual, account]
+        if (from === '1122') lent -= cash
         await post('/pur/pay/confirm', { ...TRANSFER, way, no, cash, isFinal: true })
         tellPrice()
-        keep({ 2202: cash, [from]: -cash })
+        keep({ 2202: cash, [from]: -cash }, who)
         if (from === '1002') spend('cf_goods', cash)
       })
     }
@@ -320,7 +360,9 @@ async function play(company: number, seed: number) {
     const total = 100 + below(3000)
     const way = oneOf(['hand', 'claim', 'later', 'later'])
     const isPaid = way !== 'later'
-    const pays = () => (isPaid || ['credit', 'never'].includes(usual) ? 0 : total)
+    let left = isPaid ? 0 : total
+    const [due, isNow] = [() => left, !['credit', 'never'].includes(usual)]
+    const pays = () => (isNow ? due() : 0)
     played.push(`${who} ${total} ${way} ${pays()}`)
     at(day, async () => {
       if (!isPaid) return
@@ -338,10 +380,11 @@ async function play(company: number, seed: number) {
       function booked() {
         keep({ 6602: -tax, 2221: tax })
         if (isPaid) return
-        keep({ 6602: total, 2202: pays() - total, 1002: -pays() })
+        keep({ 6602: total, 2202: pays() - total, 1002: -pays() }, who)
         spend('cf_other_out', pays())
+        left -= pays()
       }
-      waiting.push({ id, who, isHere: () => true, pays, booked })
+      waiting.push({ id, who, isHere: () => true, due, isNow, booked })
     })
   }
 
@@ -379,17 +422,22 @@ async function play(company: number, seed: number) {
         const other = own.purposes.find(({ key }) => isRight(key))
         await choose(uses, id, other?.key ?? `goods ${meant.join(' ')}`)
       }
-      for (const { seller, pays, payments } of shown.sellers) {
-        const own = waiting.filter(({ id }) => shown.list.find((each) => each.id === id)!.seller === seller)
-        const due = sum(own, (each) => (each.isHere() ? toCents(each.pays()) : 0))
+      for (const { seller, invoices, pays, payments } of shown.sellers) {
+        const own = waiting.filter(({ id }) => invoices.includes(id))
+        const here = own.filter(({ isHere }) => isHere())
+        const due = sum(here, (each) => (each.isNow ? toCents(each.due()) : 0))
         const [{ who }] = own as [Meant]
         const less = Math.min(due, toCents(credits.get(who) ?? 0))
         const meant = due - less
         netted.set(who, {
           less: less / 100,
-          line: own.some(({ docs, pays }) => docs && pays() > 0) ? 'cf_goods' : 'cf_other_out',
+          line: own.some(({ docs, isNow, due }) => docs && isNow && due() > 0) ? 'cf_goods' : 'cf_other_out',
         })
         if (!payments.length || pays === meant) continue
+        const all = shown.list.filter(({ id }) => invoices.includes(id))
+        const unpaid = [...here, ...entered.filter((each) => each.who === who)]
+        const most = sum(unpaid, (each) => toCents(each.due()))
+        if (pays > most && all.every(({ isSure }) => isSure)) wrong.push(`${seller} ${pays} of ${most}`)
         await choose(paid, seller, meant ? `bank ${meant}` : payments.find(({ key }) => key !== 'bank')!.key)
       }
     }
@@ -406,20 +454,54 @@ async function play(company: number, seed: number) {
     const left = new Set((await look()).list.map(({ id }) => id))
     for (const each of waiting.splice(0))
       if (left.has(each.id)) waiting.push(each)
-      else each.booked()
+      else {
+        each.booked()
+        entered.push(each)
+      }
     for (const [who, { less, line }] of netted) {
       credits.set(who, round((credits.get(who) ?? 0) - less))
-      keep({ 1002: less, 2202: -less })
+      keep({ 1002: less, 2202: -less }, who)
       spend(line, -less)
     }
   }
 
+  const customer = await books.customer('北岸机械')
+  await books.customer(BUYS_TOO.远山包装)
+  // The old books name some of them in one way or another.
+  const [owed, owes, both] = [upTo(4000), upTo(9000), upTo(20_000)]
+  let [older, lent] = [owed, both]
+  entered.push({ who: '金桥钢材', due: () => older })
+  const text = [
+    ['2202', called('金桥钢材'), 0, owed],
+    ['1122', called('北岸机械'), owes, 0],
+    ['1122', BUYS_TOO.远山包装, both, 0],
+    ['4001', '实收资本', 0, owes + both],
+    ['1002', '银行存款', owed, 0],
+  ]
+  await post('/fin/opening/import', { text: text.map((row) => row.join('\t')).join('\n'), replace: true })
+  keep({ 2202: -owed, 1002: owed }, '金桥钢材')
+  keep({ 1122: owes, 4001: -owes }, '北岸机械')
+  keep({ 1122: both, 4001: -both }, '远山包装')
+  const title = names.get('北岸机械')!.at(-1)
+  at(0, () => post('/sales/invoice/save', { party: customer, order: '', amt: 100, taxRate: 13, title }))
+  at(1 + upTo(50), async () => {
+    await payByHand('金桥钢材', owed)
+    older = 0
+  })
+  at(1, () => post('/fin/opening/bill'))
+  for (let times = upTo(4); times; times--)
+    at(upTo(58), async () => {
+      const amount = 100 + upTo(3000)
+      const typed = { party: customer, amount, way: '银行转账', at: '', note: '', confirmed: true }
+      if (mayBe(0.5)) await post('/sales/payment/save', typed)
+      else await voucher('1002', '1122', amount, `收${called('北岸机械')}货款`)
+      keep({ 1002: amount, 1122: -amount }, '北岸机械')
+    })
   await voucher('1002', '4001', 900_000, '股东投入')
   keep({ 1002: 900_000, 4001: -900_000 })
-  const customer = await books.customer('北岸机械')
   const bill = { party: customer, amount: 100_000, way: '承兑汇票', at: '', note: '', confirmed: true }
   await post('/sales/payment/save', bill)
-  keep({ 1121: 100_000, 2203: -100_000 })
+  keep({ 1121: 100_000, 2203: -100_000 }, '北岸机械')
   await post('/dept/save', { id: 0, name: '行政部', parent: 0, parentId: 0, code: '', head: '', note: '' })
   await post('/expense/item/add', { name: '办公费', budget: 0 })
   const goodsNamed = async (name: string) =>
@@ -448,8 +530,8 @@ async function play(company: number, seed: number) {
   at(58, async () => {
     for (const [who, yuan] of credits)
       if (yuan) {
-        await voucher('1002', '2202', yuan, `${who}退款`)
-        keep({ 1002: yuan, 2202: -yuan })
+        await voucher('1002', '2202', yuan, `${called(who)}退款`)
+        keep({ 1002: yuan, 2202: -yuan }, who)
       }
   })
 
@@ -457,7 +539,7 @@ async function play(company: number, seed: number) {
     on(dayText(day, instantOf(`${months[0]}-03`)))
     await run()
   }
-  return { ...books, played: played.join('\n'), waiting, flows, worth, wrong, changed, invoices }
+  return { ...books, played: played.join('\n'), waiting, flows, worth, wrong, changed, invoices, debts }
 }
 
 const SEEDS = [1, 2, 21, 22, 38, 138, 5010, 6080, 7111, 9009, 700_058, 700_091, 750_123]
@@ -466,12 +548,25 @@ const all = { changed: 0, invoices: 0 }
 
 test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) => {
   const { get, post, months, keptOn, waiting, flows, worth, wrong, ...own } = await play(20_000 + seed, seed)
-  const { played, changed, invoices } = own
+  const { played, changed, invoices, debts } = own
   expect(wrong, played).toEqual([])
-  // Who has another name on their invoices is asked about once.
-  all.changed += Math.max(0, changed - 1)
+  all.changed += changed
   all.invoices += invoices
   expect(waiting, played).toEqual([])
+  for (const [side, codes] of Object.entries(DEBTS)) {
+    const inBooks = new Map<string, number>()
+    for (const code of codes) {
+      const { parts } = await get(`/fin/ledger?period=${thisMonth()}&code=${code}`)
+      for (const { name, end } of parts as { name: string; end: number }[]) {
+        const yuan = SUBJECTS.get(code)!.side === 'debit' ? end : -end
+        inBooks.set(name, round((inBooks.get(name) ?? 0) + yuan))
+      }
+    }
+    const [booked, byHand] = [inBooks, debts[side as keyof typeof debts]].map((all) =>
+      [...all].filter(([, yuan]) => yuan).toSorted(),
+    )
+    expect(booked, `${side}\n${played}`).toEqual(byHand)
+  }
   // Also before anybody settles it, the stock is worth what its invoices tell.
   const { worth: held, gap } = await get('/fin/stock/gap')
   expect(held, played).toBeCloseTo(worth(), 0)
