@@ -1,5 +1,4 @@
 /** 入账: one sheet shows what each open invoice is for. The accountant changes a wrong choice, and one tap books all. */
-import { nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
 import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
@@ -143,9 +142,9 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
   </details>`
   return html`<div class="field invoice-use">
     <label for="use${id}">
-      ${spread(html`${number} ${isSure ? nothing : tag('请核对', 'amber')}`, html`<b>${yuan(total)}</b>`)}
+      ${spread(html`${number} ${!isSure && tag('请核对', 'amber')}`, html`<b>${yuan(total)}</b>`)}
     </label>
-    ${oneOf(`use${id}`, purposes, chosen, choose)} ${deliveries.every(isOffered) ? nothing : ticks}
+    ${oneOf(`use${id}`, purposes, chosen, choose)} ${!deliveries.every(isOffered) && ticks}
   </div>`
 }
 

@@ -1,5 +1,4 @@
 /** The quote calculator. The back end prices the job; without it, the device estimates from its copy of the coefficients. */
-import { nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
 import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
 import type { PrintJob } from '../../../api/sales/orders/quotes'
@@ -120,7 +119,7 @@ async function resultOf(job: PrintJob | undefined, typed: number | undefined) {
   return stack(
     note([
       `报价单 · ${new Date().toLocaleDateString('zh-CN')}`,
-      data ? nothing : html` · ${tinted('离线估算', 'amber')}`,
+      !data && html` · ${tinted('离线估算', 'amber')}`,
     ]),
     kpis(kpi('实际报价', roundedYuan(round(real, 0)))),
     facts(

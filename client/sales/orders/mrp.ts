@@ -1,5 +1,4 @@
 /** Material requirements: reckoned from the sales orders, or from a typed plan. */
-import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { unreadText } from '../../../api/csv'
 import { roundedYuan } from '../../../api/money'
@@ -68,9 +67,9 @@ export function vMRP() {
       return [
         may(MRP_EDIT) && adding('+ 新建生产计划', begin),
         calculation && calculated(calculation, draw),
-        calculation || list.length
-          ? nothing
-          : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
+        !calculation &&
+          !list.length &&
+          empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
         list.length > 0 && card('历史计划', rows(list, planRow)),
       ]
     },

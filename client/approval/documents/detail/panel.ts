@@ -1,5 +1,4 @@
 /** The panel 审批操作, for whoever's turn it is. */
-import { nothing } from 'lit-html'
 import { type Candidate, SCOPE_NAMES } from '../../../../api/approval/candidates'
 import type { NewDecision } from '../../../../api/approval/documents/decisions'
 import {
@@ -145,7 +144,7 @@ export function decisionPanel(
         html`<div class="appr-said">${inputs.fields('op')}</div>`,
         buttons(
           asksOpinion && link('@ 提醒某人', mention),
-          node.perms?.transfer === false ? nothing : link('↗ 转交他人', () => transfer(turn)),
+          node.perms?.transfer !== false && link('↗ 转交他人', () => transfer(turn)),
           mayAddSigner(node) && link('＋ 加签', () => addSigner(turn)),
           link('📌 加入待办', () => decideLater(opened)),
           note(asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'),

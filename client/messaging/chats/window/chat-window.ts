@@ -2,7 +2,7 @@
  * The chat window. Its element lives as long as its chat is shown, whatever draws the view again: a draft, an
  * unfinished Chinese word and the place where the user reads stay as they are.
  */
-import { nothing, render } from 'lit-html'
+import { render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { html, button, link, backLink, empty } from '../../../kit/page'
@@ -163,7 +163,7 @@ function draw() {
         </div>
         <button class="to-end" aria-label="回到最新消息" ?hidden=${atEnd} @click=${backToEnd}>↓</button>
         ${wayOf(chat) === 'nobody' && html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>`}
-        ${selection ? selectionBar(chat, selection) : chat.ckey && !may('chat.edit') ? nothing : inputRow(chat)}`,
+        ${selection ? selectionBar(chat, selection) : (!chat.ckey || may('chat.edit')) && inputRow(chat)}`,
     ),
     chatWindow,
   )
