@@ -127,7 +127,7 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
     [8700, 1200, 1675, 51, 6644],
   ],
   ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
-  ['pieces and a bonus', work(5000, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
+  ['pieces and a bonus', work(0, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
   ['left, with late pieces', work(5000, { here: 0, late: 500 }), {}, NEWCOMER, [0, 0, 88, 0, 412]],
   ['more taken off than there is', work(8700), { deduct: 50_000 }, NEWCOMER, [8700, 7808, 1675, 87, 0]],
   [
