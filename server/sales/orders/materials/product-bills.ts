@@ -7,7 +7,6 @@ import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../../api/warehouse/units'
-import type { Hears } from '../../../base/hears'
 import { type InCompany, list } from '../../../base/lists'
 import { reckonedFrom } from '../../../base/reports'
 import { stockRows } from '../../../warehouse/stock/rows'
@@ -38,7 +37,7 @@ export const billsOf = reckonedFrom(
 )
 
 /** A product has a bill, or somebody has ordered it. */
-export const takenBy: Hears['madeOf'] = async (reading, code) => {
+export const takenBy = async (reading: InCompany, code: string) => {
   const bill = (await billsOf(reading)).get(code) ?? []
   const isOrdered = async () =>
     (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
