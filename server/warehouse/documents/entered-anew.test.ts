@@ -23,11 +23,15 @@ async function openStore(company: number) {
     await stockShelf(change, [{ sku: 'M-2', wh: 'WH-01', qty: 500, fresh: { name: '铝材', unit: 'kg' } }])
   })
   const order = await dispatch('货架', 100, '裁切')
-  // A session doesn't last from month to month.
   let role: 'admin' | 'manager' = 'admin'
   const as = (next: typeof role) => void (role = next)
-  const send = async (key: string, body?: object) =>
-    app.call(key, { token: await app.signIn(role, company), body })
+  // A session doesn't last from month to month.
+  const tokens = new Map<string, string>()
+  async function send(key: string, body?: object) {
+    const who = `${role} ${dayText()}`
+    if (!tokens.has(who)) tokens.set(who, await app.signIn(role, company))
+    return app.call(key, { token: tokens.get(who), body })
+  }
   const papers = async () => (await send('GET /wms/docs')).data.list
 
   /**

@@ -37,7 +37,7 @@ export const billsOf = reckonedFrom(
 )
 
 /** A product has a bill, or somebody has ordered it. */
-export const takenBy = async (reading: InCompany, code: string) => {
+export async function takenBy(reading: InCompany, code: string) {
   const bill = (await billsOf(reading)).get(code) ?? []
   const isOrdered = async () =>
     (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
