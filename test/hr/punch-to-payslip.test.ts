@@ -77,10 +77,13 @@ test('from the punch to the payslip, in a new company', async () => {
   await tap(desk, '提交工资核算')
   await agree(desk, '工资核算单已提交')
 
-  const no = `SAL-${month.replace('-', '')}-01`
-  const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
-  for (let step = 0; step < 2; step++)
-    await owner.send('POST /approval/decide', { no, step, ok: true, op: '', proof })
+  async function approve(number: string) {
+    const no = `SAL-${month.replace('-', '')}-${number}`
+    const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
+    for (let step = 0; step < 2; step++)
+      await owner.send('POST /approval/decide', { no, step, ok: true, op: '', proof })
+  }
+  await approve('01')
 
   // Overtime is decided on the approval centre's own screen.
   await worker.send('POST /hr/ot/submit', { date: dayText(), hours: 3, reason: '盘点' })
@@ -91,6 +94,13 @@ test('from the punch to the payslip, in a new company', async () => {
   await agree(office, '单据已通过\nO-1001')
   expect((await worker.send('GET /hr/balance')).credit).toBe(3)
 
+  // Nobody has approved the pay for it yet.
+  await office.goto(`${house.address}local.html?fn=vSalary`)
+  await sees(office, '何小川：加班费 ¥0 → ¥225')
+  await tap(office, '提交这 1 人的核算')
+  await agree(office, '提交 何小川 的工资核算')
+  await agree(office, '工资核算单已提交')
+  await approve('02')
   await office.goto(`${house.address}local.html?fn=vSalary`)
   await tap(office, '一键发放')
   await agree(office, '合计实发')
