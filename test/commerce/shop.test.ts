@@ -268,7 +268,7 @@ test('a factory quotes an inquiry, tracks toll work and takes an order at a stor
     await page.getByLabel(label).fill(text)
   await page.click('.chip:has-text("全部")')
   await tap(page, '保存订单')
-  await sees(page, '3 × ¥500 = ¥1500')
+  await sees(page, '3 × ¥500 = ¥1,500')
   await page.click('.tab:has-text("业绩")')
   await sees(page, '2k')
 })

@@ -133,5 +133,5 @@ test('batches are received and issued oldest first, with prices only for who may
   await sees(owner, '批次库存不足')
   await type(owner, '出库数量', '5')
   await tap(owner, '确认出库')
-  await sees(owner, /成本 ¥1,258.4（均价 ¥251.68）[^]*扣 4 × ¥249.6[^]*LOT-9 扣 1 × ¥260/)
+  await sees(owner, /成本 ¥1,258.40（均价 ¥251.68）[^]*扣 4 × ¥249.6[^]*LOT-9 扣 1 × ¥260/)
 })

@@ -83,6 +83,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         '已完成',
         (each) =>
           named(toned(fmt(each.done), each.done >= each.qty && 'green'), [
+            '进度 ',
             percentBar(progressOf(each)),
             !!spoiltOf(each) && ` · 不良 ${fmt(spoiltOf(each))}`,
           ]),

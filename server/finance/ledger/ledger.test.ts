@@ -222,7 +222,7 @@ describe('fixed assets', () => {
     expect(
       await call('POST /fin/asset/save', { id: 1, was: { salvage_rate: 4 }, now: { salvage_rate: 99 } }),
     ).toMatchObject({
-      msg: '应计折旧总额不能小于已计提的 ¥2304',
+      msg: '应计折旧总额不能小于已计提的 ¥2,304',
     })
 
     const [voucher] = await vouchersOf('2013-02')
