@@ -73,6 +73,7 @@ test('what a customer has paid too much goes back once, and a refund that never 
   const before = [await customer.standing(), await books()]
   const refund = { no, amount: 600, way: '银行转账' }
   expect((await attempt('POST /sales/payment/refund', { ...refund, amount: 601 })).msg).toContain('600')
+  expect((await attempt('POST /sales/payment/undo', { no, paidBack: 600 })).msg).toContain('不是退款')
   expect(await send('POST /sales/payment/refund', refund)).toBeNull()
   const paid = [
     [1000, 0],

@@ -197,12 +197,14 @@ export async function takeBackPayment(
   if (payment.voucher) refuse(`这笔坏账由凭证「${note}」核销，请改那张凭证`)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
+  if (paidBack && !refunds) refuse(`${no} 不是退款`)
   await removePayment(change, payment)
   if (refunds) {
     const paid = await paymentOf(change, refunds)
     const pending = round((paid.goesBack ?? 0) + goesBack) || undefined
     const right = { ...paid, advance: round(paid.advance - amount), goesBack: pending }
-    if (paidBack && exceeds(paidBack, await freeOn(change, right, day))) refuse('这笔回款当时没有这么多可退')
+    const free = paidBack ? await freeOn(change, right, day) : 0
+    if (paidBack && exceeds(paidBack, free)) refuse(`这笔回款当时最多可退 ${yuan(free)}`)
     await (paidBack
       ? payBack(change, right, { amount: paidBack, way, at: day })
       : PAYMENTS.put(change, right))
