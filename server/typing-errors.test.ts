@@ -248,7 +248,7 @@ const KINDS: Record<
 }
 
 /** What may also be entered anew by two papers. */
-const IN_PARTS = ['出库单', '领料', '发货单']
+const IN_PARTS = ['出库单', '领料', '领错料', '发货单']
 
 async function undoNewest({ post, get }: Plant) {
   const { id } = (await get('/wms/docs')).list.find((each: any) => each.undoable)

@@ -60,11 +60,16 @@ interface Open extends Subject {
   paper: number | null
 }
 
-/** With `|| ''`, the database reads the few mistakes, and not all that was done in these days. */
+/**
+ * Those since the last working day. Over a holiday, nobody has entered anything. With `|| ''`, the database reads the few mistakes, and not all
+ * that was done in these days.
+ */
 async function openMistakes({ sql, session }: Request) {
   const found = await sql<Open & { about: string }>`
     select id, day, action, detail, paper, about from audit_log
-    where company = ${session!.company} and day is not null and about <> '' and at || '' >= ${lastWorkDay()} order by id desc`
+    where company = ${session!.company} and day is not null and about <> '' and (at || '' >= ${lastWorkDay()} or at || '' >= (
+      select substr(max(at), 1, 10) from audit_log where company = ${session!.company} and at < ${dayText()} and device_at is null))
+    order by id desc`
   return found.map((each): Open => ({ ...each, ...(JSON.parse(each.about) as Subject) }))
 }
 
@@ -126,15 +131,16 @@ function likenessTo({ entry, body }: Request) {
 const valuesIn = (body: unknown): unknown[] =>
   typeof body === 'object' && body ? Object.values(body).flatMap(valuesIn) : [body]
 
-/** What is entered anew is wrong no more. Of goods, somebody may enter the rest. */
+/** What is entered anew is wrong no more. Somebody may enter the rest. */
 function settle(request: Request, mistake: Open) {
   const entered = request.entry!.about.parts
+  // Other goods than those that were mistyped take their place.
+  const others = Object.keys(entered).filter((what) => !(what in mistake.parts))
   const left = Object.entries(mistake.parts)
+    .map(([what, qty]) => [what in entered ? what : (others.shift() ?? what), qty] as const)
     .map(([what, qty]) => [what, round(qty - (entered[what] ?? 0), 6)] as const)
     .filter(([, qty]) => qty > 0)
-  // Other goods than those that were mistyped take the place of all.
-  const hasRest = left.length > 0 && Object.keys(mistake.parts).some((what) => what in entered)
-  return keep(request, mistake, hasRest ? { names: [], parts: Object.fromEntries(left) } : undefined)
+  return keep(request, mistake, left.length ? { names: [], parts: Object.fromEntries(left) } : undefined)
 }
 
 /** Without a rest, nobody is asked about it any more. */

@@ -118,15 +118,18 @@ test('nobody is asked where the mistake was of the same day, or two days later',
   expect(await takeOut(7)).toMatchObject({ asked: [], day: '12-04' })
 })
 
-test('what is taken back on a Friday is entered anew on Monday', async () => {
-  const { takeOut, undo } = await openStore(7806)
+test.each([
+  ['a weekend', 7806, '2026-12-07', '2026-12-08'],
+  ['a holiday', 7811, '2026-12-16', '2026-12-17'],
+])('what is taken back before %s is entered anew after it', async (_, company, next, after) => {
+  const { takeOut, undo } = await openStore(company)
   await takeOut(80)
   setClock('2026-12-04 17:00')
   await undo(80)
-  setClock('2026-12-07 18:00')
-  expect(await takeOut(6)).toMatchObject({ asked: ['11-30'], day: '12-07' })
-  setClock('2026-12-08 08:00')
-  expect(await takeOut(7)).toMatchObject({ asked: [], day: '12-08' })
+  setClock(`${next} 18:00`)
+  expect(await takeOut(6)).toMatchObject({ asked: ['11-30'], day: next.slice(5) })
+  setClock(`${after} 08:00`)
+  expect(await takeOut(7)).toMatchObject({ asked: [], day: after.slice(5) })
 })
 
 test('one answer says that nothing is entered anew, also of what corrects something else', async () => {
@@ -154,6 +157,17 @@ test('one paper is entered anew in parts', async () => {
   expect(await takeOut(12, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   expect(await takeOut(18, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
   expect(await takeOut(5)).toMatchObject({ asked: [], day: '12-02' })
+})
+
+test('other material than was typed is entered anew in parts, too', async () => {
+  const { pick, undo } = await openStore(7812)
+  await pick('M-1', 80)
+  setClock('2026-12-02 10:00')
+  await undo(80)
+  expect(await pick('M-2', 50, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
+  expect(await pick('M-1', 20)).toMatchObject({ asked: [], day: '12-02' })
+  expect(await pick('M-2', 30, '11-30')).toMatchObject({ asked: ['11-30'], day: '11-30' })
+  expect(await pick('M-2', 10)).toMatchObject({ asked: [], day: '12-02' })
 })
 
 test('a payment is asked about where its customer or its amount is entered, and counts in its month also after another question', async () => {
