@@ -110,7 +110,7 @@ export async function dispatchTheWork() {
   await fill(store, { 领用数量: 520 })
   await tap(store, '确认领料')
   await agree(store, '库存剩余 80')
-  await shows(await go(seller, '业务全链路', /^全链路/), { 在产工单: '1', 在途金额: '113,000' })
+  await shows(await go(seller, '业务全链路', /^全链路/), { 在产工单: '1', 在途金额: '¥113,000' })
 }
 
 async function scanTheStep() {

@@ -72,7 +72,7 @@ export async function payTheSuppliers() {
   await sees(phone, '待付款')
 
   // A payment order is no payment yet.
-  await shows(await go(owner, '业务全链路', /^全链路/), { 应付账款: '29,500' })
+  await shows(await go(owner, '业务全链路', /^全链路/), { 应付账款: '¥29,500' })
 
   const books = await go(accountant, '费控中心', '采购付款', /^付款单/, '上传打款凭证')
   await books.getByLabel('实付金额').waitFor()

@@ -1,7 +1,7 @@
 /** The whole chain in figures, from purchasing to finance. */
 import { yuan } from '../../../../api/money'
 import type { ChainOverview } from '../../../../api/sales/orders/chain'
-import { fmt, tinted } from '../../../kit/records'
+import { tinted } from '../../../kit/records'
 import { html, card, facts, note } from '../../../kit/page'
 
 const priced = (amount?: number) => (amount === undefined ? '🔒' : yuan(amount))
@@ -30,13 +30,13 @@ export function overviewTab({ purchase, stock, production, sales, finance }: Cha
       '💰 销售',
       '订单 → 生产 → 发货',
       ['在途订单', `${sales.open_orders} 单`],
-      ['在途金额', fmt(sales.open_amount)],
-      ['本月销售', tinted(fmt(sales.month_amount), 'green')],
+      ['在途金额', yuan(sales.open_amount)],
+      ['本月销售', tinted(yuan(sales.month_amount), 'green')],
     )}
     ${panel(
       '📊 财务',
       '应收 · 应付',
-      ['应收账款', tinted(fmt(finance.ar_balance), finance.ar_balance ? 'red' : 'gray')],
+      ['应收账款', tinted(yuan(finance.ar_balance), finance.ar_balance ? 'red' : 'gray')],
       ['应付账款', tinted(priced(finance.ap_balance), finance.ap_balance ? 'amber' : 'gray')],
     )}
   </div>`
