@@ -76,13 +76,14 @@ export function spoiltOf(order: Spoilt, some = order.ops) {
  * How many of a work order's pieces may come into a store: those that are done, and those that have only begun their way, as they may have
  * to be plated before they are packed.
  */
-export function storable({ done, ...order }: Spoilt & Pick<WorkOrder, 'done'>) {
-  const passed = order.ops.map((op, at) => {
+export const storable = (order: Spoilt & Pick<WorkOrder, 'done'>) => Math.max(order.done, ...passed(order))
+
+/** How many good pieces have passed each of its operations. */
+export const passed = (order: Spoilt) =>
+  order.ops.map((op, at) => {
     const share = sum(sharesOf(order, op), (own) => own.done) / plannedAt(order, op)
     return exact(order.qty * share - spoiltOf({ ...order, bad: 0 }, order.ops.slice(at + 1)))
   })
-  return Math.max(done, ...passed)
-}
 
 /** Whether somebody is responsible for it. */
 export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>) =>

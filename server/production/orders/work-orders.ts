@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
 import { exact, sum, figureText } from '../../../api/money'
-import { firstWord, isOpen, storable, takesGoods } from '../../../api/production/orders/rules'
+import { firstWord, passed, storable, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   EndOfReceipts,
@@ -200,7 +200,11 @@ export const steps: Endpoints<StepsApi> = {
       if (isGoingOn && !begun) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
       const isBeyond = exceeds(qty, ready)
-      if (isGoingOn && isBeyond && (exceeds(qty, begun) || !(await isSentOn(change, workOrder))))
+      if (
+        isGoingOn &&
+        isBeyond &&
+        (exceeds(qty, begun) || !(await isSentOn(change, workOrder, before + qty)))
+      )
         refuse(`该工单报工完成、还没入库的只有 ${figureText(ready)} ${unit}\n多出的请先报工`)
       if (quality === '不合格') refuse(`质检不合格，不能入库\n请走返工或报废流程\n${SECONDS}`)
       const warehouse = await warehouseOf(change, wh)
@@ -279,8 +283,10 @@ export const steps: Endpoints<StepsApi> = {
 }
 
 /** Whether its pieces come into the store before they are done, for others to work on. */
-function isSentOn(change: Acting, { no, ops }: WorkOrder) {
-  const left = ops.filter(isOpen).map(({ name }) => `「${name}」`)
+function isSentOn(change: Acting, workOrder: WorkOrder, pieces: number) {
+  const { no, ops } = workOrder
+  const done = passed(workOrder)
+  const left = ops.flatMap(({ name }, at) => (exceeds(pieces, done[at]!) ? `「${name}」` : []))
   const question = `${no} 的${left.join('')}还没做完。先入库，送去外面加工，回来再做吗？`
   return isSame(change, { id: `early ${no}`, question, same: '先入库', other: '不入库', again: true })
 }
