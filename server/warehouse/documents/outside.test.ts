@@ -301,7 +301,7 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
           tax: 0,
           total: '',
         }
-        const { id } = await post('/fin/invoice/save', { ...invoice, category: '加工费' })
+        const { id } = await post('/fin/invoice/save', { ...invoice, category: ['加工费', '电镀费', ''][random(3)] })
         const { list } = await get('/fin/invoice/to-book')
         const { purposes, chosen } = list.find((each: { id: number }) => each.id === id)
         const { text } = purposes.find(({ key }: Choice) => key === chosen)

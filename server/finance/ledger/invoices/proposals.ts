@@ -115,8 +115,12 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   // A supplier's bill for something else may cost just as much as a delivery.
   const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
-  const works =
-    code === OVERHEAD ? [...worked.flatMap((each) => worksOf(each, invoice, taken)), ...facts.orders] : []
+  // What a firm has worked on is its bill's, whether that says 加工费, 电镀费 or nothing.
+  const isWorkshops = code === OVERHEAD
+  const works = [
+    ...worked.flatMap((each) => (isWorkshops || each.isOwn ? worksOf(each, invoice, taken) : [])),
+    ...(isWorkshops ? facts.orders : []),
+  ]
   const isWork = works.some(({ isLikely }) => isLikely)
   return [
     ...whole,
