@@ -57,7 +57,7 @@ test('openings, an asset, an invoice and a voucher make statements that add up',
   await fill(phone, { 发票号码: '26332000000012840001', 开票日期: '2024-01-05' })
   await sees(phone, '✓ 校验通过，可以保存')
   await press(phone, '保存')
-  await sees(phone, '价税合计 1,130')
+  await sees(phone, '价税合计 ¥1,130')
   await press(phone, /^入账$/)
   // It names neither a seller nor a category.
   await phone.getByLabel('26332000000012840001').selectOption({ label: '费用 管理费用' })

@@ -50,7 +50,7 @@ test('a lead becomes a customer whom only its team sees', async () => {
   await press(office, '保存')
   await office.locator('dialog').waitFor({ state: 'detached' })
   await press(office, '信用')
-  await sees(office, '额度 20,000')
+  await sees(office, '额度 ¥20,000')
   await office.close()
 
   const phone = await seller.open('fn=vEntityAdmin')

@@ -31,7 +31,7 @@ test('what has left is billed without sending the rest', async () => {
   await fill(desk, { 出库数量: '2', '金额（元）': '6800' })
   await press(desk, '确认发货并出库')
   await press(desk, `结算订单 ${order_no}`)
-  await sees(desk, '已结算 6,800，应收已生成')
+  await sees(desk, '已结算 ¥6,800，应收已生成')
   expect(await bills()).toEqual([6800])
 
   const phone = await boss.open()
@@ -40,7 +40,7 @@ test('what has left is billed without sending the rest', async () => {
   await fill(phone, { '衣柜（可发 2 件）': '1' })
   await sees(phone, '本次生成应收 ¥3,400')
   await tapInSheet(phone, '确认发货')
-  await sees(phone, '已发货 3,400，应收已生成')
+  await sees(phone, '已发货 ¥3,400，应收已生成')
   await press(phone, '知道了')
   await press(phone, /^发货$/)
   await fill(phone, { '衣柜（可发 1 件）': '1' })

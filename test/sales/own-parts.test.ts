@@ -92,7 +92,7 @@ test('boards are made and not bought, and what is there is used first', async ()
   const seller = await boss.open('fn=vChain')
   await press(seller, /^发货$/)
   await tapInSheet(seller, '确认发货')
-  await sees(seller, '已发货 5,000')
+  await sees(seller, '已发货 ¥5,000')
   // 100 boards at ¥2.10 and ten older panels at ¥3, and 40 hours at ¥45.
   const { rows } = await boss.send('GET /prod/wo/margins')
   expect(rows.find(({ prod }) => prod === '控制器')).toMatchObject({ material: 240, operations: 1800 })

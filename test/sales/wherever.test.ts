@@ -39,12 +39,12 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
   await press(phone, /^发货$/)
   await sees(phone, '经销商仓有 果酱 48 瓶')
   await tapInSheet(phone, '确认发货')
-  await sees(phone, '已发货 1,920，应收已生成')
+  await sees(phone, '已发货 ¥1,920，应收已生成')
   await press(phone, '知道了')
   await press(phone, /^发货$/)
   await tapInSheet(phone, '经销商仓')
   await tapInSheet(phone, '确认发货')
-  await sees(phone, '已发货 480，应收已生成')
+  await sees(phone, '已发货 ¥480，应收已生成')
 
   const [shipment] = await boss.send('GET /wms/sent?sku=GJ' as 'GET /wms/sent')
   const paper = { kind: '入库', sku: 'GJ', wh: 'WH-02', loc: '', rel: '', by: '' } as const

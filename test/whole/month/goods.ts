@@ -238,7 +238,7 @@ export async function finishAndInspect() {
 export async function deliver() {
   const phone = await go(seller, '业务全链路', /^发货$/)
   await press(phone, '确认发货')
-  await sees(phone, '已发货 113,000，应收已生成')
+  await sees(phone, '已发货 ¥113,000，应收已生成')
   await press(phone, '知道了')
   await go(seller, 'ERP 业务', '成品销售', '发票管理', '新增开票')
   await fill(phone, { 不含税金额: 100_000 })
