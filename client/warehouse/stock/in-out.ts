@@ -30,6 +30,7 @@ import {
   outside,
   stockByKey,
   stockChoices,
+  stockRowOf,
   warehouseChoices,
   WAREHOUSES,
   whOf,
@@ -357,8 +358,9 @@ function answersFor(
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
   if (!PAPERS[kind].forOrder) return {}
-  if (DOCUMENT_KINDS[kind].in) return askWhoReturns(sku, qty, rel, vendor)
-  return wh === LINE_STORE ? {} : askForOrder(sku, qty, rel)
+  const { unit } = WSTOCK.find((row) => row.sku === sku && row.wh === wh) ?? stockRowOf(sku)!
+  if (DOCUMENT_KINDS[kind].in) return askWhoReturns(sku, { qty, unit }, rel, vendor)
+  return wh === LINE_STORE ? {} : askForOrder(sku, { qty, unit }, rel)
 }
 
 /**

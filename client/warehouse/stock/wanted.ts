@@ -6,6 +6,7 @@ import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { Booking, StockRow } from '../../../api/warehouse/stock'
 import { type GoodsOut, OUTSIDE, soundsOutside, type WantedGoods } from '../../../api/warehouse/wanted'
+import { inUnit } from '../../../api/warehouse/units'
 import { apiGet } from '../../shell/requests/rest'
 import { loadLists } from '../../shell/requests/mirrors'
 import { here } from '../../shell/routing/routing'
@@ -19,6 +20,8 @@ import { whOf, WSTOCK } from './records'
 /** What the booking is told of the goods, and its text, where the user has named somebody. */
 type Answers = Pick<Booking, 'order' | 'vid' | 'settles'> & { rel?: string }
 
+type Amount = Pick<StockRow, 'qty' | 'unit'>
+
 /** More would hide the question. The order that wants just so many comes first. */
 const SHOWN = 5
 
@@ -26,14 +29,14 @@ const SHOWN = 5
  * For which order the goods leave, if any, and nothing when the user goes back to the form. Nobody is asked about the one that `text`
  * names, unless it is a customer's: what goes out to be painted names that, too.
  */
-export async function askForOrder(sku: string, handed: number, text = ''): Promise<Answers | undefined> {
+export async function askForOrder(sku: string, handed: Amount, text = ''): Promise<Answers | undefined> {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   await loadLists(VENDORS)
   const firm = VENDORS.find(({ name }) => text.includes(name))
   if (!data || (!data.length && !firm && !soundsOutside(text))) return data && {}
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return { order: meant[0]!.no }
-  const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
+  const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed.qty)
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
   const order = await askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
@@ -83,7 +86,7 @@ export async function goodsStoreFor({ sku, cat, wh }: StockRow) {
  */
 export async function askWhoReturns(
   sku: string,
-  came: number,
+  came: Amount,
   text = '',
   vendor = '',
 ): Promise<Answers | undefined> {
@@ -108,11 +111,13 @@ export async function askWhoReturns(
 }
 
 /** How much the firm hasn't got any more: what has come back, and only the user knows what was lost there, or used for these goods. */
-async function askWhatIsGone(goods: readonly GoodsOut[], came: number) {
+async function askWhatIsGone(goods: readonly GoodsOut[], came: Amount) {
   const settles: { no: string; qty: number }[] = []
   for (const { no, whose, from, each, qty, unit } of goods) {
-    const rest = round(qty - came, 6)
-    const used = Math.min(qty, each ? round(each * came, 6) : qty)
+    // The store into which they come may count them otherwise.
+    const back = inUnit(came.qty, came.unit, unit) ?? came.qty
+    const rest = round(qty - back, 6)
+    const used = Math.min(qty, each ? round(each * came.qty, 6) : qty)
     const question = from
       ? `这批货用了多少 ${unit} ${from}？（${whose} 现有 ${fmt(qty)}）`
       : `${whose} 还有 ${fmt(rest)} ${unit}。其中报废、丢失，不再回来的有多少？`
@@ -120,7 +125,7 @@ async function askWhatIsGone(goods: readonly GoodsOut[], came: number) {
     if (answer === null) return null
     const gone = typedNumber(answer.trim() || '0')
     if (!(gone >= 0)) return say('请输入有效数量').then(() => null)
-    if (gone || !from) settles.push({ no, qty: from ? gone : round(came + gone, 6) })
+    if (gone || !from) settles.push({ no, qty: from ? gone : round(back + gone, 6) })
   }
   return settles
 }
@@ -136,7 +141,7 @@ function returnText(goods: readonly GoodsOut[]) {
   const [{ no, order, whose, way, from, qty, unit, at }] = goods as [GoodsOut]
   const amount = `${fmt(qty)} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
-  if (from) return `${whose} 用 ${goods.map((each) => each.from).join('、')} 做的`
+  if (from) return `${whose} 用 ${[...new Set(goods.map((each) => each.from))].join('、')} 做的`
   if (way === '加工') return `${whose} 加工好的（${shortDay(at)} 送出，在外 ${amount}）`
   return `${whose} 退回（${order || no}，${shortDay(at)} 发出 ${amount}）`
 }
