@@ -251,7 +251,7 @@ export interface StepsApi {
    * `?order=`: what of each product no work order makes yet, and what can be sent from a store in its place, in words. Refuses
    * for an order that can't be dispatched.
    */
-  'GET /prod/wo/draft': { data: { products: Dispatchable[]; stocked: string } }
+  'GET /prod/wo/draft': { data: { products: Dispatchable[]; stocked: string; heldBack: string } }
   /** `told` is how many people of the team have heard of it, where one was chosen. */
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told?: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } & Pick<WorkOrder, 'st'> }

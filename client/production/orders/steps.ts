@@ -55,7 +55,7 @@ const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return drawPage({ back: toList() }, locked('只有管理层可以派工'))
-  const [order, { products, stocked }, newest] = await ready(
+  const [order, { products, stocked, heldBack }, newest] = await ready(
     [LINES, ROUTINGS, DEVICES],
     rowOf('orders', orderId),
     apiGet(`/prod/wo/draft?${new URLSearchParams({ order: orderId })}`),
@@ -115,6 +115,7 @@ export async function vDispatch(orderId: string) {
           callout(`${stocked}，可以先从库存发货`),
           button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
         ),
+      heldBack && callout(heldBack),
       plan.panel('确认派工 · 生成工单', (values) =>
         saveDispatch(
           { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },

@@ -33,7 +33,7 @@ export async function undispatched(reading: InCompany, row: SalesOrder) {
   const { order } = await dispatchable(reading, row)
   return {
     products: await productsOf(reading, row, order),
-    stocked: order ? await stockedFor(reading, order) : '',
+    ...(order ? await stockedFor(reading, order) : { stocked: '', heldBack: '' }),
   }
 }
 

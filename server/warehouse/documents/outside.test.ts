@@ -301,7 +301,10 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
           tax: 0,
           total: '',
         }
-        const { id } = await post('/fin/invoice/save', { ...invoice, category: ['加工费', '电镀费', ''][random(3)] })
+        const { id } = await post('/fin/invoice/save', {
+          ...invoice,
+          category: ['加工费', '电镀费', ''][random(3)],
+        })
         const { list } = await get('/fin/invoice/to-book')
         const { purposes, chosen } = list.find((each: { id: number }) => each.id === id)
         const { text } = purposes.find(({ key }: Choice) => key === chosen)
@@ -358,3 +361,38 @@ test('what went out by an older paper comes back in the same way, and isn’t bo
   expect([await outside(), await toBuy()]).toMatchObject([{ whose: '宏光电镀', qty: 240 }, [10]])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 3120, gap: -80 })
 })
+
+test.each([[true], [false]])(
+  'cloth of older papers comes back as shirts that their order knows by name, and isn’t sewn twice (with a bill: %s)',
+  async (hasBill) => {
+    vi.useRealTimers()
+    const { post, get, supplier } = await openBooks(app, hasBill ? 21_901 : 21_902)
+    const vid = `${await supplier('巧手缝纫')}`
+    const { sku: cloth } = await post('/mat/save', material({ name: '布', unit: '米' }))
+    const items = [{ product_code: '', product_name: '衬衫', unit: '件', qty: 20, price: 100 }]
+    const head = { customer_id: 0, customer_name: '远帆', order_date: '', deliver_date: '' }
+    const { id, order_no } = await post('/so/save', { ...head, items })
+    const { sku } = await post('/mat/save', material({ name: '衬衫', unit: '件' }))
+    const bill = { product_code: sku, product_name: '衬衫', sku: cloth, mat_name: '', qty: 2, loss_pct: 0 }
+    if (hasBill) await post('/cost/bom/save', bill)
+    const paper = { sku: cloth, wh: 'WH-01', loc: '', rel: '', by: '' }
+    await post('/wms/doc/book', { ...paper, kind: '入库', qty: 100 })
+    // The older papers say nothing but the firm's name.
+    const known = hasBill ? {} : { order: OUTSIDE, vid }
+    for (const qty of [30, 40])
+      await post('/wms/doc/book', { ...paper, kind: '出库', qty, rel: '送巧手缝纫', ...known })
+    const out = await get(`/wms/sent?sku=${sku}`)
+    expect(sum(out, ({ qty }: { qty: number }) => qty)).toBe(70)
+    const shirts = { ...paper, sku, wh: 'WH-02', kind: '入库', qty: 15 }
+    const settles = out.map(({ no }: { no: string }) => ({ no, qty: hasBill ? 15 : 30 }))
+    await post('/wms/doc/book', { ...shirts, order: out[0].no, settles })
+    expect(await get(`/wms/sent?sku=${sku}`)).toMatchObject([{ whose: '巧手缝纫', from: '布', qty: 40 }])
+    expect((await get(`/so/detail?id=${id}`)).goods).toMatchObject([
+      { name: '衬衫', qty: 15 },
+      { name: '布', store: '巧手缝纫', qty: 40, heldBack: '外加工' },
+    ])
+    expect((await get(`/prod/wo/draft?order=${order_no}`)).heldBack).toContain(
+      '巧手缝纫有 布 40 米，正在加工',
+    )
+  },
+)

@@ -105,32 +105,28 @@ export const outsideWork: Hears['wanted'] = {
 }
 
 export const outsideGoods: Hears['handedOut'] = {
-  async holding(reading, { sku }) {
-    const takes = await madeOf(reading, sku)
-    const out = (await STOCK_TRANSFERS.open(reading)).flatMap((transfer): GoodsOut[] => {
-      const { no, name, carrier: whose, vid, unit, date: at } = transfer
-      const qty = heldOn(transfer)
-      const goods = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
-      if (!qty) return []
-      if (transfer.sku === sku) return [goods]
-      const each = takes(transfer)
-      return each === undefined ? [] : [{ ...goods, from: name, each: each || undefined }]
+  async holding(reading, goods) {
+    const takes = await madeOf(reading, goods)
+    const out = (await STOCK_TRANSFERS.open(reading)).filter(heldOn)
+    return [...out, ...(await sentByHand(reading, goods))].flatMap((sent): GoodsOut[] => {
+      const { no, sku, name, carrier: whose, vid, qty, unit, date: at } = sent
+      const own = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
+      if (sku === goods.sku) return [own]
+      const each = takes(sent)
+      return each === undefined ? [] : [{ ...own, from: name, each: each || undefined }]
     })
-    const papers = await sentByHand(reading, sku)
-    return [
-      ...out,
-      ...papers.map(({ no, firm: { vid, carrier: whose }, qty, unit, at }) => {
-        return { no, order: '', whose, vid, way: '加工', qty, unit, at: at.slice(0, 10) } as const
-      }),
-    ]
   },
 
   async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [] }) {
-    const first = await transferOf(change, order, sku)
+    const first = await transferOf(change, order, { sku, name })
     if (!first) return undefined
     const isBack = first.sku === sku
     const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
-    const settled = new Map(settles.map((each) => [each.no === order ? first.no : each.no, each.qty]))
+    const settled = new Map<string, number>()
+    for (const each of settles) {
+      const { no } = each.no === order ? first : ((await transferOf(change, each.no, { sku, name })) ?? each)
+      settled.set(no, round((settled.get(no) ?? 0) + each.qty, 6))
+    }
     if (!settled.size) settled.set(first.no, back)
     const paper = {
       ...paperOf('outside', first),
@@ -165,41 +161,65 @@ export const outsideGoods: Hears['handedOut'] = {
   },
 }
 
-/** Finds how much of the goods on a transfer one of these takes: 0 where no bill tells that, and nothing where they can't be in these. */
-async function madeOf(reading: InCompany, sku: string) {
-  const bills = await Promise.all(heard('madeOf').map((takes) => takes(reading, sku)))
-  const bill = bills.find((each) => each !== undefined)
+type Goods = Pick<StockRow, 'sku' | 'name'>
+
+/** The materials outside of which these goods may be made there. */
+export async function materialsOutside(reading: InCompany, goods: Goods) {
+  const takes = await madeOf(reading, goods)
+  return (await STOCK_TRANSFERS.open(reading)).filter(
+    (sent) => heldOn(sent) && sent.sku !== goods.sku && takes(sent) !== undefined,
+  )
+}
+
+async function billOf(reading: InCompany, goods: Goods) {
+  const bills = await Promise.all(heard('madeOf').map((takes) => takes(reading, goods)))
+  return bills.find((each) => each !== undefined)
+}
+
+/** Finds how much of what is outside one of these takes: 0 where no bill tells that, and nothing where it can't be in these. */
+async function madeOf(reading: InCompany, goods: Goods) {
+  const bill = await billOf(reading, goods)
   const stores = new Set((await WAREHOUSES.all(reading)).filter(holdsGoods).map(({ id }) => id))
-  return (material: StockTransfer) => {
-    if (bill?.size) return bill.get(material.sku)
-    return bill && !stores.has(material.fromWh) ? 0 : undefined
+  return ({ sku, fromWh }: Pick<StockTransfer, 'sku' | 'fromWh'>) => {
+    if (bill?.size) return bill.get(sku)
+    return bill && !stores.has(fromWh) ? 0 : undefined
   }
 }
 
-/** Goods that went out lately by a paper that doesn't say that they return: it is older, or they weren't to. Its text names the firm. */
-async function sentByHand(reading: InCompany, sku: string) {
-  const papers = await reading.sql<Paper & { handler: string }>`select * from stock_docs
-    where company = ${reading.session.company} and sku = ${sku} and kind = '出库' and undo = 'hand' and qty > 0
-      and at >= ${dayText(-93)} order by id desc`
-  const suppliers = papers.length ? await VENDORS.all(reading) : []
-  return papers.flatMap((paper) => {
-    const firm = suppliers.find(({ name }) => paper.rel.includes(name))
-    if (!firm && !soundsOutside(paper.rel)) return []
-    return { ...paper, firm: { vid: firm?.id, carrier: firm?.name ?? paper.rel } }
+/**
+ * These goods, or their materials, that went out lately by a paper that doesn't say that they return: it is older, or they weren't to. Its
+ * text names the firm.
+ */
+async function sentByHand(reading: InCompany, goods: Goods) {
+  const skus = new Set([goods.sku, ...((await billOf(reading, goods))?.keys() ?? [])])
+  const papers = await Promise.all(
+    [...skus].map(
+      (sku) => reading.sql<Paper & { handler: string }>`select * from stock_docs
+      where company = ${reading.session.company} and sku = ${sku} and kind = '出库' and undo = 'hand' and qty > 0
+        and at >= ${dayText(-93)} order by id desc`,
+    ),
+  )
+  const suppliers = papers.some(({ length }) => length) ? await VENDORS.all(reading) : []
+  return papers.flat().flatMap((paper) => {
+    const { no, sku, mat: name, qty, unit, wh: fromWh, handler: by, at, rel } = paper
+    const firm = suppliers.find((each) => rel.includes(each.name))
+    if (!firm && !soundsOutside(rel)) return []
+    const sent = { no, sku, name, qty, unit, fromWh, by, date: at.slice(0, 10) }
+    return { ...sent, vid: firm?.id, carrier: firm?.name ?? rel, paper }
   })
 }
 
 /** The transfer of that number, or the one on which the goods of that paper would have been. */
-async function transferOf(change: Acting, no: string, sku: string) {
+async function transferOf(change: Acting, no: string, goods: Goods) {
   const transfer = await STOCK_TRANSFERS.get(change, no)
   if (transfer) return transfer.sent ? transfer : undefined
-  const paper = (await sentByHand(change, sku)).find((each) => each.no === no)
-  if (!paper) return undefined
-  const { reason, wh, qty, handler: by, firm, at } = paper
+  const out = (await sentByHand(change, goods)).find((each) => each.no === no)
+  if (!out) return undefined
+  const { paper, sku, fromWh, qty, by, date, vid, carrier } = out
   const own = { ...change, entry: undefined }
-  await moveBack(own, [paper], { as: reason as Movement['as'] })
-  const row = (await stockAt(change, sku, wh))!
-  const [sent] = await send(own, row, { qty, by, date: at.slice(0, 10), ...firm })
+  await moveBack(own, [paper], { as: paper.reason as Movement['as'] })
+  const row = (await stockAt(change, sku, fromWh))!
+  const [sent] = await send(own, row, { qty, by, date, vid, carrier })
   return sent
 }
 

@@ -27,10 +27,13 @@ declare module '../../base/hears' {
     /** The code of the only product that is called so. */
     productNamed(reading: InCompany, name: string): Promise<string | undefined>
     /**
-     * How much of each material one product of this code takes, by its bill, if it has one. Answers nothing where no product goes by the
-     * code. The stock may not know it yet.
+     * How much of each material one of these products takes, by its bill, if it has one. Answers nothing where no product goes by that code
+     * or name. The stock may not know it yet.
      */
-    madeOf(reading: InCompany, code: string): Promise<ReadonlyMap<string, number> | undefined>
+    madeOf(
+      reading: InCompany,
+      goods: Pick<StockRow, 'sku' | 'name'>,
+    ): Promise<ReadonlyMap<string, number> | undefined>
   }
 }
 
@@ -99,7 +102,7 @@ async function codeUsed(change: InCompany, name: string) {
 async function newCode(change: InCompany) {
   for (;;) {
     const code = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
-    const products = await Promise.all(heard('madeOf').map((takes) => takes(change, code)))
+    const products = await Promise.all(heard('madeOf').map((takes) => takes(change, { sku: code, name: '' })))
     if (!products.some(Boolean) && !(await stockRowOf(change, code))) return code
   }
 }

@@ -4,12 +4,13 @@
  */
 import { round, sum } from '../../../../api/money'
 import type { ChainOrder, Fitting } from '../../../../api/sales/orders/chain'
-import { offersFrom } from '../../../../api/sales/orders/goods'
+import { heldBackText, offersFrom } from '../../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { dispatchedFor } from '../../../production/orders/chained'
 import { storesOfWork } from '../../../warehouse/documents/document-log'
+import { materialsOutside } from '../../../warehouse/documents/outside'
 import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { billOf, billsOf } from '../materials/product-bills'
@@ -97,13 +98,17 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
     }
   }
   const over = [...spare].flatMap((sku) => shelves.get(sku)!.filter(({ qty }) => qty))
-  return [...found, ...(await unstored(reading, order)), ...over]
+  return [...found, ...(await unstored(reading, order)), ...(await madeOutside(reading, order)), ...over]
 }
 
-/** Of that, what can be sent at once and nobody else waits for, in words. */
+/** Of that, in words, what can be sent at once and nobody else waits for, and what else may spare making it. */
 export async function stockedFor(reading: InCompany, order: ChainOrder) {
-  const offers = offersFrom({ order, items: order.items, goods: await goodsFor(reading, order) })
-  return offers.flatMap(({ of, text }) => (of ? [] : text)).join('、')
+  const goods = await goodsFor(reading, order)
+  const offers = offersFrom({ order, items: order.items, goods })
+  return {
+    stocked: offers.flatMap(({ of, text }) => (of ? [] : text)).join('、'),
+    heldBack: heldBackText(goods.filter(({ of }) => !of)),
+  }
 }
 
 /** What production has reported for the order, and no store has received yet. */
@@ -114,6 +119,16 @@ async function unstored(reading: InCompany, { order_no: of, items }: ChainOrder)
     return qty > 0
       ? { sku: '', name, qty, unit, wh: '', store: '车间', item, ordered, of, heldBack: '待入库' }
       : []
+  })
+}
+
+/** What others may be making the rest of the order of, as cloth that is sewn. */
+async function madeOutside(reading: InCompany, order: ChainOrder) {
+  const unmade = order.items.flatMap((line, item) => (unmadeOf(line) ? goodsOf(order, item) : []))
+  const materials = (await Promise.all(unmade.map((goods) => materialsOutside(reading, goods)))).flat()
+  return [...new Map(materials.map((sent) => [sent.no, sent])).values()].map((sent): Fitting => {
+    const { sku, name, qty, unit, carrier: store } = sent
+    return { sku, name, qty, unit, wh: '', store, heldBack: '外加工' }
   })
 }
 

@@ -25,8 +25,8 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   }
   const inTurn = rows.toSorted((a, b) => Number(b.wh === GOODS_STORE) - Number(a.wh === GOODS_STORE))
   for (const { wh, qty } of inTurn) lie(wh, qty, holdsGoods(stores.get(wh)!) ? undefined : '非成品仓')
-  for (const { toWh, qty, sent } of await underway(reading, oldest))
-    lie(toWh, qty, '在途', sent ? '外加工处' : '路上')
+  for (const { toWh, qty, sent, carrier } of await underway(reading, oldest))
+    lie(toWh, qty, '在途', sent ? carrier : '路上')
   for (const { wh, qty, why } of keptFresh(condition)) lie(wh, qty, why)
   return lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
 }

@@ -7,6 +7,7 @@ import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../../api/warehouse/units'
+import type { StockRow } from '../../../../api/warehouse/stock'
 import { type InCompany, list } from '../../../base/lists'
 import { reckonedFrom } from '../../../base/reports'
 import { stockRows } from '../../../warehouse/stock/rows'
@@ -36,12 +37,13 @@ export const billsOf = reckonedFrom(
     groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code),
 )
 
-/** A product has a bill, or somebody has ordered it. */
-export async function takenBy(reading: InCompany, code: string) {
-  const bill = (await billsOf(reading)).get(code) ?? []
-  const isOrdered = async () =>
-    (await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some((line) => line.product_code === code))
-  if (!bill.length && !(await isOrdered())) return undefined
+/** A product has a bill, or somebody has ordered it. Its order may know it by its name alone. */
+export async function takenBy(reading: InCompany, { sku, name }: Pick<StockRow, 'sku' | 'name'>) {
+  const bill = billOf(await billsOf(reading), { product_code: sku, product_name: name }) ?? []
+  const isThis = ({ product_code, product_name }: Product) =>
+    product_code ? product_code === sku : Boolean(name) && product_name === name
+  if (!bill.length && !(await CHAIN_ORDERS.open(reading)).some(({ items }) => items.some(isThis)))
+    return undefined
   return new Map(bill.map((each) => [each.sku, materialFor(each, asTyped(1))]))
 }
 
