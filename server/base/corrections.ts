@@ -94,8 +94,7 @@ export async function askIfCorrection(request: Request, answer: unknown) {
   const meant = mistakes.find((mistake) => answerTo(entry, mistake) === 'same')
   if (meant) return settle(request, meant)
   if (!mistakes.length || (entry.day && !entry.isChosen)) return
-  const likeness = likenessTo(request)
-  for (const mistake of mistakes.filter(likeness).toSorted((one, other) => likeness(other) - likeness(one))) {
+  for (const mistake of mistakes.filter(isLike(request))) {
     if (answerTo(entry, mistake)) continue
     // Where no goods have moved, the day that its user has chosen says it.
     if (!entry.isChosen || mistake.paper) ask(request, mistake)
@@ -115,17 +114,14 @@ function ask({ session, entry }: Request, { id, day, action, detail, paper, name
   })
 }
 
-/** How probably a request corrects a mistake: by what the doors have told of it, or by what its form names. */
-function likenessTo({ entry, body }: Request) {
+/** Whether a request may correct a mistake: by what the doors have told of it, or by what its form names. */
+function isLike({ entry, body }: Request) {
   const { road, about } = entry!
   const named = valuesIn(body).flatMap((value) => [`${road} ${value}`, `${besideOf(road)} ${value}`])
   const all = new Set([...about.names, ...named])
-  return ({ names, parts }: Open) => {
-    if (names.some((name) => all.has(name))) return 2
-    const isPart = Object.entries(parts).some(([what, qty]) => about.parts[what]! <= qty)
-    // Of what is entered anew in part, the rest is what follows next.
-    return isPart ? (names.length ? 1 : 3) : 0
-  }
+  return ({ names, parts }: Open) =>
+    names.some((name) => all.has(name)) ||
+    Object.entries(parts).some(([what, qty]) => about.parts[what]! <= qty)
 }
 
 const valuesIn = (body: unknown): unknown[] =>
