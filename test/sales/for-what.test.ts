@@ -66,6 +66,23 @@ test('a deposit waits for its machine, and goes back once that is given up', asy
   await tapInSheet(phone, '确认')
   await sees(phone, '已登记退款 ¥100,000')
   expect(await boss.send('GET /ar/list')).toMatchObject({ advance: 0, refunds: [], sum: { bal: 120_000 } })
+
+  // The bank has sent less.
+  await desk.goto(`${house.address}local.html?go=erp`)
+  await press(desk, '成品销售')
+  const correct = async (paidBack: string) => {
+    await desk
+      .getByRole('row', { name: /退款 R-/ })
+      .getByRole('button', { name: '撤销' })
+      .click()
+    await desk.getByLabel('实际退了多少元').fill(paidBack)
+    await tapInSheet(desk, '确定')
+  }
+  await correct('900000')
+  await sees(desk, '当时最多可退 ¥100,000')
+  await correct('90000')
+  await sees(desk, '已更正为 ¥90,000')
+  expect(await boss.send('GET /ar/list')).toMatchObject({ advance: 10_000, sum: { bal: 120_000 } })
 })
 
 test('one invoice for the month is for all deliveries, also for the last one, and what never comes is written off', async () => {
