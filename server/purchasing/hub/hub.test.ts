@@ -323,7 +323,9 @@ test('a supplier who also buys is paid by what they owe, and with the bill of ex
   expect(await accountOf(supId)).toMatchObject({ paid: 500, payable: 0 })
   const [receipted] = (await get('/ar/list')).list.filter(({ customer }: any) => customer === '两头做')
   const [offset] = await get(`/ar/receipts?id=${receipted.id}`)
-  expect((await post('/sales/payment/undo', { no: offset.no })).msg).toContain('请在「采购付款」撤回')
+  expect((await post('/sales/payment/undo', { no: offset.no, isWithDebt: true })).msg).toContain(
+    '请在「采购付款」撤回',
+  )
   // Both come back together, and the cashier offsets them once more.
   expect(await post('/pur/pay/confirm/undo', { no })).toMatchObject({ ok: true })
   expect(await get(`/ar/receipts?id=${receipted.id}`)).toEqual([])

@@ -49,7 +49,7 @@ export const payments: Endpoints<
   'POST /sales/payment/undo': {
     right: RECEIVING,
     body: WrongPayment,
-    run: (change) => takeBackPayment(change, change.body.no, change.body),
+    run: (change) => takeBackPayment(change, change.body.no, { paidBack: change.body.paidBack }),
   },
 
   'POST /sales/payment/keep': {
