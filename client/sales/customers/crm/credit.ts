@@ -2,7 +2,7 @@
 import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
 import { html, adding, button, callout, empty, spread, type View, dotted } from '../../../kit/page'
-import { fmt, kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/records'
+import { kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/records'
 import { begunBy, may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, to } from '../../../shell/routing/routing'
@@ -25,7 +25,7 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
     ),
     rows(
       list,
-      (customer) => creditRow(customer, about(customer), fmt),
+      (customer) => creditRow(customer, about(customer)),
       empty('还没有客户', button('客户档案', to('openCustomers'), 'small main')),
     ),
   ]
@@ -51,10 +51,10 @@ function fileRow(customer: CrmRow) {
     button('编辑', () => editMainFields(customer), 'small'),
     button('删除', remove, 'small danger'),
   ]
-  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), yuan, may('crm.edit') && buttons)
+  return creditRow(customer, dotted(contact, phone, `${level || 'B'} 级`), may('crm.edit') && buttons)
 }
 
-function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {
+function creditRow(customer: CrmRow, about: string, buttons?: View) {
   const { label, credit_limit, used, available, over, unbilled } = customer
   const share = percent(used, credit_limit)
   return row({
@@ -63,11 +63,11 @@ function creditRow(customer: CrmRow, about: string, money: (amount: number) => s
     text: [
       about,
       spread(
-        `额度 ${money(credit_limit)}`,
-        html`占用 ${used ? tinted(money(used), 'amber') : money(0)}`,
-        freeCredit(credit_limit, available, money),
+        `额度 ${yuan(credit_limit)}`,
+        html`占用 ${used ? tinted(yuan(used), 'amber') : yuan(0)}`,
+        freeCredit(credit_limit, available),
       ),
-      orderedNotBilled(credit_limit, unbilled, money),
+      orderedNotBilled(credit_limit, unbilled),
       progress(share, 100, over ? 'red' : share > 80 ? 'amber' : 'green'),
     ],
     buttons,

@@ -6,7 +6,7 @@ import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/c
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { html, button, link, card, facts, spread, dotted, minuteOf } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag, tinted, countedRows, row } from '../../../kit/records'
+import { kpi, kpis, progress, tag, tinted, countedRows, row } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
@@ -58,14 +58,14 @@ function head({ customer, sales_total, order_count, ar, unbilled, opps }: CrmDet
       </p>
     </div>
     ${kpis(
-      kpi('累计销售', fmt(sales_total)),
-      kpi('已回款', fmt(ar.received)),
-      kpi('应收未收', fmt(ar.balance)),
+      kpi('累计销售', yuan(sales_total)),
+      kpi('已回款', yuan(ar.received)),
+      kpi('应收未收', yuan(ar.balance)),
       kpi('订单/商机', `${order_count}/${opps.length}`),
     )}
     <div>
-      ${spread(`信用额度 ${fmt(credit_limit)}`, `占用 ${fmt(ar.balance)}`, freeCredit(credit_limit, free, fmt))}
-      ${orderedNotBilled(credit_limit, unbilled, fmt)}
+      ${spread(`信用额度 ${yuan(credit_limit)}`, `占用 ${yuan(ar.balance)}`, freeCredit(credit_limit, free))}
+      ${orderedNotBilled(credit_limit, unbilled)}
       ${progress(percent(ar.balance, credit_limit), 100, credit_limit && free < 0 ? 'red' : 'green')}
     </div>`
 }
@@ -148,7 +148,7 @@ function business({ opps, contracts, orders, payments, ar }: CrmDetail) {
           text: `账单 ${bd} · 到期 ${dd} · ${received >= amount ? '已结清' : '未结清'}`,
           end: tinted(`${yuan(received)} / ${yuan(amount)}`, received >= amount ? 'green' : 'red'),
         }),
-      ar.received ? `已预收 ${fmt(ar.received)}，发货时抵扣应收` : '暂无回款记录',
+      ar.received ? `已预收 ${yuan(ar.received)}，发货时抵扣应收` : '暂无回款记录',
     ),
   ]
 }

@@ -99,8 +99,8 @@ function customerRows(list: CrmRow[], query: string) {
         dotted(each.contact, each.phone, each.industry),
         spread(
           `商机 ${each.opp_count}`,
-          `商机额 ${fmt(each.opp_amount)}`,
-          html`应收 ${tinted(fmt(each.ar_balance), each.ar_balance > 0 ? 'red' : 'green')}`,
+          `商机额 ${yuan(each.opp_amount)}`,
+          html`应收 ${tinted(yuan(each.ar_balance), each.ar_balance > 0 ? 'red' : 'green')}`,
           each.next_follow && `下次 ${each.next_follow}`,
         ),
       ],

@@ -162,7 +162,7 @@ async function showOrder(id: number) {
         unstored && `已完工未入库 ${fmt(unstored)}`,
         replaced && `其中补发 ${fmt(replaced)}`,
       ),
-      end: twoLines(html`<b>${yuan(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
+      end: twoLines(html`<b>${yuan(amount)}</b>`, `${fmt(charged)} ${unit} × ${yuan(price)}`),
     })
   })
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty, unit }) =>
