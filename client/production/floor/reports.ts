@@ -93,8 +93,8 @@ export async function vReport(filledIn?: number) {
     const job = chosen()
     return job && progressOf(job, own)
   }
-  // The only open operation is chosen already. Of several, the user says which.
-  const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone)
+  // The only other open operation is chosen already. Of several, the user says which.
+  const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone && !op.isMine)
   const other = form(
     {
       job: field.select('工序', choices, {
@@ -146,8 +146,8 @@ export async function vReport(filledIn?: number) {
           otherEntry({
             above: other.fields('job'),
             below: other.fields('remark'),
-            // More can be reported of an operation that has all its pieces, but nothing waits for it.
-            isDue: progressOfChosen()?.left !== 0,
+            // The user's own come first. More can be reported of an operation that has all its pieces, but nothing waits for it.
+            isDue: chosen() ? progressOfChosen()!.left > 0 : !mine.length,
           }),
         ),
       missing,

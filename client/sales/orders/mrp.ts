@@ -54,7 +54,13 @@ export function vMRP() {
         // Whoever hears that the orders lack something is led to where it is bought.
         html`<div data-record=${ORDERS_LACK}>
           ${actions(
-            may(MRP_EDIT) && button('📥 从销售订单推算', planFromOrders, 'main', '正在推算…'),
+            may(MRP_EDIT) &&
+              button(
+                '📥 从销售订单推算',
+                planFromOrders,
+                unsaved.has(thisCompany()) ? '' : 'main',
+                '正在推算…',
+              ),
             button('刷新', redraw),
           )}
         </div>`,
@@ -92,7 +98,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, draw: (
     panel(
       table(materials, [
         ['物料', ({ mat_name, sku, safe_qty }) => twoLines(mat_name, `${sku} · 安全 ${safe_qty}`)],
-        ['毛需求', ({ gross_qty }) => gross_qty, 'n'],
+        ['毛需求', ({ gross_qty }) => fmt(gross_qty), 'n'],
         [
           '库存',
           ({ stock_qty, gross_qty }) => tinted(fmt(stock_qty), stock_qty < gross_qty ? 'red' : 'green'),
@@ -223,12 +229,12 @@ async function showPlan(id: number) {
       await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), redraw()) })
   }
   const products = rows(detail.items, ({ product_name, qty, due_date }) =>
-    row({ title: product_name || '—', end: `${qty} · ${due_date || '—'}` }),
+    row({ title: product_name || '—', end: `${fmt(qty)} · ${due_date || '—'}` }),
   )
   const materials = rows(detail.rows, (each) =>
     row({
       title: each.mat_name,
-      text: `毛${each.gross_qty} · 存${each.stock_qty}`,
+      text: `毛${fmt(each.gross_qty)} · 存${fmt(each.stock_qty)}`,
       end: suggestion(each, '采'),
       edge: isShort(each) ? 'amber' : undefined,
     }),
