@@ -4,12 +4,10 @@ import { isOwner, userOf } from '../../../api/production/floor/crews'
 import type { Reporter } from '../../../api/production/floor/steps'
 import { isNamed, isOpen, isSameStep } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
-import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Stored } from '../../../api/records'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { completed } from './after-report'
-import type { AtStep } from './at-step'
 import { WORKORDERS } from './records'
 
 /** The operations of the demonstration rows have the ids below this one. */
@@ -19,19 +17,25 @@ export const newOperationId = (change: InCompany) => nextCount(change, 'operatio
 const isTheirs = (op: Operation, by?: Reporter) => Boolean(by && isOwner(op, { ...by, id: userOf(by) }))
 
 /**
- * The operation at a step on which pieces count: their worker's own, or else the one that the user has `named`, or one that nobody
- * was given. On a colleague's they count only once the plan leaves no others.
+ * The operation at a step on which pieces count: their worker's own, or else one that nobody was given. On a colleague's they count only
+ * once the plan leaves no others, also where the user has `named` it.
  */
 export function operationFor(here: readonly Operation[], by?: Reporter, named?: Operation) {
   const open = here.filter(isOpen)
-  if (named && isTheirs(named, by)) return named
+  if (named && (!by || isTheirs(named, by))) return named
   const own = open.find((op) => isTheirs(op, by))
-  return own ?? named ?? open.find((op) => !isNamed(op)) ?? open[0] ?? here[0]
+  if (own || (named && !isNamed(named))) return own ?? named
+  return open.find((op) => !isNamed(op)) ?? named ?? open[0] ?? here[0]
 }
 
 /** Where a part of the plan was handed out and somebody else reports there, the rest becomes an operation without an owner. */
-export async function withRest(change: InCompany, order: Stored<'workOrders'>, at: AtStep, by?: Reporter) {
-  const here = operationsAt(order.ops, at.routing, at.step)
+export async function withRest(
+  change: InCompany,
+  order: Stored<'workOrders'>,
+  { here, named }: { here: readonly Operation[]; named?: Operation },
+  by?: Reporter,
+) {
+  if (named && !by) return order
   const rest = exact(order.qty - sum(here, ({ qty }) => qty))
   const last = here.at(-1)
   if (!last || rest <= 0 || here.some((op) => isOpen(op) && (isTheirs(op, by) || !isNamed(op)))) return order

@@ -58,6 +58,55 @@ test('what the leader enters on a colleague’s operation counts on the own one 
   expect((await order(no)).ops).toMatchObject([{ done: 0 }, { done: 60, st: '已完成' }])
 })
 
+test('without a routing, 60 that a colleague reports on an operation of 40 leave its owner the 40', async () => {
+  const { post, get, dispatch, order } = await newPlant()
+  const no = await dispatch('衣架', 100)
+  const share = { no, name: '注塑', machine: '', owner: '陈国梁', ownerId: 2, qty: 40 }
+  const { ops } = await post('/prod/op/add', share)
+  const report = {
+    wo_no: no,
+    op_id: ops[0].id,
+    op_seq: 1,
+    op_name: '注塑',
+    good_qty: 60,
+    bad_qty: 0,
+    remark: '',
+  }
+  await post('/prodreport/save', report, 'staff')
+  const [{ id }] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id, action: 'pass' })
+  expect(await order(no)).toMatchObject({
+    done: 60,
+    st: '生产中',
+    ops: [
+      { owner: '陈国梁', done: 0 },
+      { owner: '—', done: 60 },
+    ],
+  })
+})
+
+test('an order of 100 goes on once the 40 that were handed out are made', async () => {
+  const { post, dispatch, order } = await newPlant()
+  const no = await dispatch('衣架', 100)
+  const share = async (qty: number) => {
+    const added = await post('/prod/op/add', {
+      no,
+      name: '注塑',
+      machine: '',
+      owner: '李小满',
+      ownerId: 3,
+      qty,
+    })
+    const { id } = added.ops.at(-1)
+    await post('/prod/op/start', { no, id })
+    await post('/prod/op/report', { no, id, qty })
+  }
+  await share(40)
+  expect(await order(no)).toMatchObject({ done: 40, st: '生产中' })
+  await share(60)
+  expect(await order(no)).toMatchObject({ done: 100, st: '已完工' })
+})
+
 test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
   const { post, dispatch, order, rt, ways } = await newPlant([{}])
   const no = await dispatch('货架', 100)

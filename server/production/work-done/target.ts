@@ -90,15 +90,14 @@ export interface Target extends AnyOrder {
 
 export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corrects'>): Promise<Target> {
   const { wo, order: found, chained } = await orderOf(change, work)
-  const { at: place, op: named, corrects } = work
-  const isShared = found && typeof place === 'object' && !named && !corrects
-  const order = isShared ? await withRest(change, found, place, work.by) : found
+  const { corrects } = work
+  const order = found && !corrects ? await withRest(change, found, placeIn(found, work), work.by) : found
   const last = work.at ? WHOLE_ORDER : await lastPlace(change, order)
   // Whoever has made a whole order is paid for its last step.
   const isWhole = work.by && !work.op && order && typeof last === 'object'
   const given = isWhole && inStepUnit(last, 1, order.unit) ? last : work.at
   // A corrected report stays where it was, unless the work was somebody else's.
-  const isSame = corrects && named && (corrects.worker ?? '') === (work.by?.id ?? '')
+  const isSame = corrects && work.op && (corrects.worker ?? '') === (work.by?.id ?? '')
   const op = order && operationOf(order, { ...work, at: given, by: isSame ? undefined : work.by })
   const called = op?.name ?? (typeof given === 'string' ? given : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -123,16 +122,17 @@ async function orderOf(
 }
 
 /** The operation on which the pieces count. */
-export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
+export function operationOf(order: Order, work: Named): Operation | undefined {
+  const { here, named } = placeIn(order, work)
+  return operationFor(here, work.by, named)
+}
+
+/** The operations at the step of the work, and the one that its user has named. */
+function placeIn({ ops }: Order, { at, op }: Named): { here: Operation[]; named?: Operation } {
   // It may have been taken out, and put in again.
   const named = op ? (ops.find(({ id }) => id === op) ?? ops.find(({ name }) => name === at)) : undefined
-  if (named)
-    return operationFor(
-      ops.filter((each) => isSameStep(each, named)),
-      by,
-      named,
-    )
-  return !op && typeof at === 'object' ? operationFor(operationsAt(ops, at.routing, at.step), by) : undefined
+  if (named) return { here: ops.filter((each) => isSameStep(each, named)), named }
+  return { here: !op && typeof at === 'object' ? operationsAt(ops, at.routing, at.step) : [] }
 }
 
 /** Whether what passes there has left the work order. One that has operations passes no others, whatever its routing says. */
