@@ -11,7 +11,7 @@ import { lines, moveLines, lineDuty } from './lines'
 import { operationBoards } from './operation-boards'
 import { operationLibrary } from './operation-library'
 import { platePlans } from './plate-plans'
-import { processTables } from './process-logs'
+import { processTables, unnumberedReports } from './process-logs'
 import { processReports } from './process-reports'
 import { routings } from './routings'
 import { pruneWorkMoves, workMovesTables } from '../work-done/work-moves'
@@ -34,6 +34,7 @@ export const structure: Subsystem<StructureApi> = {
     factories: factoryTables,
     formerPrices: formerPriceTables,
   },
+  upgrades: { unnumberedReports },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
   hears: {

@@ -9,6 +9,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 import { monthly } from '../../base/numbers'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { workerId } from '../floor/workers'
 
 export const seesWagesOf = (caller: Caller, worker?: string) =>
@@ -43,6 +44,16 @@ export const processTables = madeIn(
     mode text not null, rate double precision not null, unit text not null, qty double precision not null,
     cents double precision not null, primary key (company, month, worker, rt, step, mode, rate, unit))`,
 )
+
+/** What was reported of a whole work order was numbered like its first operation. */
+export const unnumberedReports: Upgrade = async (change) => {
+  const [whole, stored] = ['整单报工', '完工入库'] as const
+  await renewRows(change, PROCESS_LOGS, (log) =>
+    log.seq && !log.stepId && (log.step === whole || log.step === stored) ? { ...log, seq: 0 } : undefined,
+  )
+  await change.sql`update process_totals set seq = 0
+    where company = ${change.session.company} and step_id = 0 and step in (${whole}, ${stored})`
+}
 
 /** Puts a report into the log under the next number, or in the place that a mistyped one has left. */
 export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, instead?: string) {

@@ -18,6 +18,7 @@ import type { Acting } from '../../base/lists'
 import { reporterMeant } from '../floor/workers'
 import { NOBODY } from '../orders/at-step'
 import { bookWork, pastDay } from '../work-done/book-work'
+import { FINISHED } from '../work-done/daily-output'
 import { reportedSince } from '../work-done/reported-since'
 import { takeBackWork } from '../work-done/taking-back'
 import { countedTwice, unnamedIn } from './counted-twice'
@@ -99,7 +100,9 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     step_id ? `${rt} ${step_id}` : step
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
   const latest = (row: Total) => newest.get(keyOf(row))!
-  const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
+  // What comes into a store has been worked on before.
+  const atSteps = totals.filter(({ step }) => step !== FINISHED)
+  const named = groupBy(atSteps, (row) => `${latest(row).seq}.${latest(row).step}`)
   // Whoever sees only their own reports sees them once.
   const twice = groupBy(seesWagesOf(reading.session) ? countedTwice(await unnamedWork(reading)) : [], keyOf)
   return {
