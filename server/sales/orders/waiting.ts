@@ -1,5 +1,4 @@
 /** What waits on the to-do board for whoever sells, plans the work, or collects the money. */
-import { groupBy } from '../../../api/groups'
 import { toYuan } from '../../../api/money'
 import { DISPATCHING } from '../../../api/production/duties'
 import { COLLECTING, MAKING, SELLING } from '../../../api/sales/orders/duties'
@@ -45,15 +44,17 @@ export const unplannedOrders: Waiting<'order'> = {
   },
 }
 
-/** Orders in production of which something is missing that no work order makes any more: it was spoilt, lost or sold. */
+/**
+ * Orders in production of which something is missing that no work order makes any more: it was spoilt, lost or sold. It is made again
+ * after the others.
+ */
 async function ordersThatLack(reading: InCompany) {
   const begun = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => status === SO.making)
-  const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
+  const running = new Set((await CHAIN_WORK.open(reading)).map(({ order_id }) => order_id))
   const found = []
   for (const order of begun) {
-    const lines = isDispatched(order)
-      ? (await afterWork(reading, order)).map(unmadeOf)
-      : unplanned(order, work.get(order.id) ?? [])
+    const idle = running.has(order.id) ? [] : unplanned(order, [])
+    const lines = isDispatched(order) ? (await afterWork(reading, order)).map(unmadeOf) : idle
     if (lines.some(Boolean)) found.push(order)
   }
   return found
