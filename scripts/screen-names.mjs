@@ -2,6 +2,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
+const ENTRY = /(\w+): \(\) => import\(|\(\) => import\('[^']+'\),\s*'([\w ]+)'/g
+
 export const SCREEN_NAMES = readdirSync('client', { recursive: true, encoding: 'utf8' })
   .filter((file) => basename(file) === 'screens.ts')
-  .flatMap((file) => readFileSync(join('client', file), 'utf8').match(/\w+(?=: \(\) => import\()/g) ?? [])
+  .flatMap((file) => [...readFileSync(join('client', file), 'utf8').matchAll(ENTRY)])
+  .flatMap(([, name, names]) => name ?? names.split(' '))

@@ -1,3 +1,4 @@
+import { screensOf } from '../shell/routing/screens-of'
 import type { Hooks } from '../shell/session/hooks'
 import { state } from '../shell/session/user'
 
@@ -14,18 +15,13 @@ export const screens = {
   vEnterpriseSet: () => import('./company/details'),
   vPlatReview: () => import('./operator/page-viewer'),
   vDecisions: () => import('./operator/decisions'),
-  vDingApproval: () => import('./dingtalk/approvals'),
-  vApprDetail: () => import('./dingtalk/approvals'),
+  ...screensOf(() => import('./dingtalk/approvals'), 'vDingApproval vApprDetail'),
   vDingAttendance: () => import('./dingtalk/attendance'),
   vAgent: () => import('./providers/centre'),
   agGate: () => import('./providers/gate'),
-  agApplyPage: () => import('./providers/application'),
-  agPendingPage: () => import('./providers/application'),
-  agNew: () => import('./providers/lead-file'),
-  vLeadFile: () => import('./providers/lead-file'),
-  vLeadEdit: () => import('./providers/lead-file'),
-  agStaffPage: () => import('./providers/staff'),
-  agStaffAddPage: () => import('./providers/staff'),
+  ...screensOf(() => import('./providers/application'), 'agApplyPage agPendingPage'),
+  ...screensOf(() => import('./providers/lead-file'), 'agNew vLeadFile vLeadEdit'),
+  ...screensOf(() => import('./providers/staff'), 'agStaffPage agStaffAddPage'),
   agProfilePage: () => import('./providers/profile'),
 }
 

@@ -1,32 +1,24 @@
+import { screensOf } from '../shell/routing/screens-of'
 import type { Hooks } from '../shell/session/hooks'
 import { isOpen } from '../shell/routing/routing'
 
 export const screens = {
-  renderChat: () => import('./chats/window/chat-window'),
+  ...screensOf(() => import('./chats/window/chat-window'), 'renderChat vCorpChat'),
   vChatList: () => import('./chats/list/chat-list'),
-  vNoticeAll: () => import('./notices/notice-lists'),
-  vSysNotices: () => import('./notices/notice-lists'),
+  ...screensOf(() => import('./notices/notice-lists'), 'vNoticeAll vSysNotices'),
   vReleases: () => import('./chats/screening/releases'),
   vCorpChats: () => import('./chats/list/colleagues'),
-  vCorpChat: () => import('./chats/window/chat-window'),
   vMembers: () => import('./chats/window/members'),
-  vAnnList: () => import('./announcements/list'),
-  vAnnDetail: () => import('./announcements/list'),
+  ...screensOf(() => import('./announcements/list'), 'vAnnList vAnnDetail'),
   vAnnEdit: () => import('./announcements/publishing'),
   vAnnStats: () => import('./announcements/statistics'),
-  vAnnTpl: () => import('./announcements/templates'),
-  vAnnTplEdit: () => import('./announcements/templates'),
+  ...screensOf(() => import('./announcements/templates'), 'vAnnTpl vAnnTplEdit'),
   vCommunity: () => import('./community/feed'),
   vCommPost: () => import('./community/posting'),
-  vCommSections: () => import('./community/sections'),
-  vCommSecEdit: () => import('./community/sections'),
-  vFriendList: () => import('./friends/friends'),
-  vMyQr: () => import('./friends/friends'),
-  vFriendAdd: () => import('./friends/friends'),
+  ...screensOf(() => import('./community/sections'), 'vCommSections vCommSecEdit'),
+  ...screensOf(() => import('./friends/friends'), 'vFriendList vMyQr vFriendAdd'),
   vFriendChat: () => import('./friends/chat'),
-  vWorklog: () => import('./work-logs/logs'),
-  vWorklogView: () => import('./work-logs/logs'),
-  vWorklogEdit: () => import('./work-logs/logs'),
+  ...screensOf(() => import('./work-logs/logs'), 'vWorklog vWorklogView vWorklogEdit'),
   vWorklogTpl: () => import('./work-logs/template'),
 }
 

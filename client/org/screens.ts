@@ -1,27 +1,23 @@
+import { screensOf } from '../shell/routing/screens-of'
 import type { Hooks } from '../shell/session/hooks'
 import { SESSION } from '../shell/session/session'
 import { syncEmployees } from './people/employees'
 
 export const screens = {
   vBackup: () => import('./protection/data-export'),
-  vChatRecords: () => import('./protection/chat-records'),
+  ...screensOf(() => import('./protection/chat-records'), 'vChatRecords vFileCenter'),
   vCloudBackup: () => import('./protection/cloud-backup'),
-  vFileCenter: () => import('./protection/chat-records'),
   vMyFiles: () => import('./protection/my-files'),
   vNewChat: () => import('./people/address-book'),
-  vMemberDetail: () => import('./people/members'),
-  vMemberEdit: () => import('./people/members'),
+  ...screensOf(() => import('./people/members'), 'vMemberDetail vMemberEdit'),
   vEmpTags: () => import('./people/employee-tags'),
-  vInvitePage: () => import('./invitations/invitations'),
-  vPendingPage: () => import('./invitations/invitations'),
+  ...screensOf(() => import('./invitations/invitations'), 'vInvitePage vPendingPage'),
   vJoinInvite: () => import('./invitations/joining'),
-  vOrg: () => import('./departments/org-chart'),
-  vDeptContacts: () => import('./departments/org-chart'),
+  ...screensOf(() => import('./departments/org-chart'), 'vOrg vDeptContacts'),
   vOrgMgr: () => import('./departments/org-editor'),
   vDeptHeadSet: () => import('./departments/department-heads'),
   vAccount: () => import('./accounts/accounts'),
-  vAcctNew: () => import('./accounts/account-form'),
-  vAccAdd: () => import('./accounts/account-form'),
+  ...screensOf(() => import('./accounts/account-form'), 'vAcctNew vAccAdd'),
   vPermMatrix: () => import('./accounts/permission-matrix'),
   vPerm: () => import('./accounts/roles'),
   vSecurity: () => import('./protection/security-centre'),

@@ -1,3 +1,4 @@
+import { screensOf } from '../../shell/routing/screens-of'
 export const screens = {
   vApprovalCenter: () => import('./centre/centre'),
   vBatchApprove: () => import('./centre/batch'),
@@ -5,8 +6,7 @@ export const screens = {
   vApprovalChat: () => import('./centre/feed'),
   vDocDetail: () => import('./detail/detail'),
   vDocView: () => import('./detail/reading'),
-  vTodoDetail: () => import('./detail/own-screens'),
-  vFlowInfo: () => import('./detail/own-screens'),
+  ...screensOf(() => import('./detail/own-screens'), 'vTodoDetail vFlowInfo'),
   vDocTrace: () => import('./trace/trace'),
   vNewDoc: () => import('./filing/launcher'),
   vApprovalDash: () => import('./dashboard'),

@@ -1,8 +1,8 @@
+import { screensOf } from '../../shell/routing/screens-of'
 import type { Hooks } from '../../shell/session/hooks'
 
 export const screens = {
-  vMeetHome: () => import('./voice-room'),
-  vMeetVideo: () => import('./voice-room'),
+  ...screensOf(() => import('./voice-room'), 'vMeetHome vMeetVideo'),
 }
 
 /** Calls can come in a moment after the sign-in, when the first screen has what it needs. */

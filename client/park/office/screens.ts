@@ -1,9 +1,9 @@
+import { screensOf } from '../../shell/routing/screens-of'
 import type { Hooks } from '../../shell/session/hooks'
 import { show } from '../../shell/routing/routing'
 
 export const screens = {
-  vHome: () => import('./office'),
-  vOfficeAssets: () => import('./office'),
+  ...screensOf(() => import('./office'), 'vHome vOfficeAssets'),
   vDeviceClaim: () => import('./claim'),
   vStoreDev: () => import('./store-devices'),
   vTuyaGuide: () => import('./tuya-guide'),

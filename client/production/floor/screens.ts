@@ -1,6 +1,6 @@
+import { screensOf } from '../../shell/routing/screens-of'
 export const screens = {
-  vStepQR: () => import('./codes/step-codes'),
-  vStepQRAll: () => import('./codes/step-codes'),
+  ...screensOf(() => import('./codes/step-codes'), 'vStepQR vStepQRAll'),
   vQrBatch: () => import('./codes/batch'),
   vScan: () => import('./scanner/scan'),
 
@@ -10,15 +10,12 @@ export const screens = {
   vStepEndReport: () => import('./station/end-report'),
   vPickAdmin: () => import('./pick-admin'),
 
-  vStepBoard: () => import('./boards/on-duty'),
-  vPersonBoard: () => import('./boards/on-duty'),
+  ...screensOf(() => import('./boards/on-duty'), 'vStepBoard vPersonBoard'),
   vShiftLedger: () => import('./boards/ledger'),
   vEnergyBoard: () => import('./boards/energy'),
   vStepOvertime: () => import('./boards/overtime'),
 
-  vStepDispatch: () => import('./step-dispatches'),
-  vStepDispatchNew: () => import('./step-dispatches'),
-  vReport: () => import('./reports'),
-  vReportQty: () => import('./reports'),
+  ...screensOf(() => import('./step-dispatches'), 'vStepDispatch vStepDispatchNew'),
+  ...screensOf(() => import('./reports'), 'vReport vReportQty'),
   vFieldOps: () => import('./field-records'),
 }

@@ -1,3 +1,4 @@
+import { screensOf } from '../../shell/routing/screens-of'
 import type { Hooks } from '../../shell/session/hooks'
 
 export const screens = {
@@ -7,15 +8,13 @@ export const screens = {
   vQuoteList: () => import('./quote-list'),
   openCustomers: () => import('./customers/list'),
   vCustomerDetail: () => import('./customers/detail'),
-  vCustomerNew: () => import('./customers/forms'),
-  vCustomerEdit: () => import('./customers/forms'),
+  ...screensOf(() => import('./customers/forms'), 'vCustomerNew vCustomerEdit'),
   vSales: () => import('./desk/hub'),
   vShipNew: () => import('./desk/shipment'),
   vPayNew: () => import('./desk/payment'),
   vAging: () => import('./desk/ageing'),
   vSalesPerf: () => import('./desk/performance'),
-  vInvoices: () => import('./desk/invoices'),
-  vInvNew: () => import('./desk/invoices'),
+  ...screensOf(() => import('./desk/invoices'), 'vInvoices vInvNew'),
   vRecon: () => import('./desk/reconciliation'),
   vChain: () => import('./chain/home'),
   vAR: () => import('./receivables'),
