@@ -2,6 +2,7 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { Api, DataOf } from '../api/contract'
 import { shiftAt } from '../api/hr/attendance-rules'
+import { yuan } from '../api/money'
 import { WO } from '../api/sales/orders/states'
 import { dayText, timeText } from '../api/times'
 import { clockIn } from './hr/attendance/days'
@@ -124,7 +125,7 @@ describe.each([
       'approvals that wait': [(await ask('GET /approval/centre')).counts.todo, assistant.appr.pending],
       claims: [claims.count, rowsOf('expense')],
       electricity: [energy.month_kwh, tile('本月能耗')?.value],
-      'its cost': [`电费 ¥${energy.month_cost}`, tile('本月能耗')?.note],
+      'its cost': [`电费 ${yuan(energy.month_cost)}`, tile('本月能耗')?.note],
     }
     expect(Object.entries(places).filter(([, values]) => new Set(values).size > 1)).toEqual([])
     // The month takes that day for an absence.
