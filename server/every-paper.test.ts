@@ -316,13 +316,13 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
       // The orders, what nobody waits for, and the losses bear all that was paid and worked.
       const { total } = await get('/prod/wo/margins')
       const awaited = new Map<string, number>()
-      for (const { own, items } of await orders())
-        for (const line of own ? [] : items)
+      for (const { own, items, status } of await orders())
+        for (const line of own || !SO_STATES[status].open ? [] : items)
           awaited.set(line.product_code, (awaited.get(line.product_code) ?? 0) + undeliveredOf(line))
       let free = 0
       for (const sku of [steel, paste, paint, shelf]) {
         const { qty, cents, work } = await inside((change) => valueOf(change, sku))
-        free += toYuan(cents + work) * (1 - (awaited.get(sku) ?? 0) / (qty || 1))
+        free += toYuan(cents + work) * Math.max(0, 1 - (awaited.get(sku) ?? 0) / (qty || 1))
       }
       const lost = sum(papers, (each) =>
         isUnbooked(each.reason) && !each.order_no ? (each.moved < 0 ? 1 : -1) * (each.cost + each.work) : 0,

@@ -16,8 +16,9 @@ import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 const linesOf = CHAIN_ORDERS.derived((order) =>
   order.items.flatMap((line, item) => {
     if (order.own) return []
-    const { sku, unit, qty: awaited } = goodsOf(order, item, undeliveredOf(line))
-    const paid = SO_STATES[order.status].open ? line.qty : Math.min(line.qty, line.delivered_qty)
+    const { open } = SO_STATES[order.status]
+    const { sku, unit, qty: awaited } = goodsOf(order, item, open ? undeliveredOf(line) : 0)
+    const paid = open ? line.qty : Math.min(line.qty, line.delivered_qty)
     return { order: order.order_no, item, sku, unit, awaited, paid: goodsOf(order, item, paid).qty }
   }),
 )
@@ -54,13 +55,24 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
       and (reason in ('made', 'sale', 'sold') or (reason = 'issue' and (record = no or undo like 'outside %')))
     group by 1, 2, 3`
   const lines = (await linesOf(reading)).flat()
-  for (const { order, sku, awaited, unit } of lines) {
-    if (!awaited) continue
+  for (const [sku, own] of groupBy(
+    lines.filter(({ awaited }) => awaited),
+    (line) => line.sku,
+  )) {
     const held = await valueOf(reading, sku)
-    const qty = -(await inStock(reading, { sku, qty: awaited, unit }))
-    const part = held.qty > 0 ? qty / held.qty : 0
-    const costs = { material: toYuan(held.cents) * part, work: toYuan(held.work) * part }
-    moves.push({ order, sku, maker: '', qty, ...costs, at: '' })
+    const waiting = []
+    for (const { order, awaited, unit } of own)
+      waiting.push({ order, qty: await inStock(reading, { sku, qty: awaited, unit }) })
+    // Others may have taken some of that, or it has burnt.
+    const all = Math.max(
+      held.qty,
+      sum(waiting, ({ qty }) => qty),
+    )
+    for (const { order, qty } of waiting) {
+      const part = all && -qty / all
+      const costs = { material: toYuan(held.cents) * part, work: toYuan(held.work) * part }
+      moves.push({ order, sku, maker: '', qty: Math.max(0, held.qty) * part, ...costs, at: '' })
+    }
   }
   const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
   const givenUp = new Map<string, number>()
