@@ -3,7 +3,7 @@ import { costOf, type Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/records'
-import { round, sharedBy, sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import {
   enteredHours,
   itemsOf,
@@ -23,6 +23,7 @@ import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
 import { asOwn, labourAtSteps } from '../../production/orders/chained'
 import { materialPrices } from '../../production/orders/costs'
+import { outsideFees } from '../../production/orders/outside-fees'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/work-done/daily-output'
 import { kwhPricesOf } from '../../production/structure/factories'
@@ -93,18 +94,18 @@ export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
 /** All work orders of production and of the chain, or the one of that number. Picks are priced as on production's own cost page. */
 async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   const own = only === undefined ? await WORKORDERS.all(reading) : [await WORKORDERS.get(reading, only)]
-  const chained = await CHAIN_WORK.all(reading)
-  const wanted = chained.filter(({ wo_no }) => only === undefined || wo_no === only)
-  const works = [...own.flatMap((order) => (order ? ofProduction(order) : [])), ...wanted.map(ofChain)]
+  const chained = (await CHAIN_WORK.all(reading)).filter(({ wo_no }) => only === undefined || wo_no === only)
+  const works = [...own.flatMap((order) => (order ? ofProduction(order) : [])), ...chained.map(ofChain)]
   if (!works.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await materialPrices(reading)
-  const feeFor = await outsideFees(reading, [...(await quantities(reading)), ...chained.map(asOwn)])
+  const fees = await outsideFees(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return inSteps(works, ({ order, worked, paid }) => {
     const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
+    const fee = fees.get(order.no)
     // The shop floor may count in 万, while the order and the bill go by the piece.
     const { unit, each } = product?.dispatched
       ? { unit: product.unit, each: product.dispatched.each }
@@ -119,7 +120,7 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
       done: round(order.done * each, 6),
       unit,
       finished: !WORK_ORDER_STATES[order.st].open,
-      mats: [...pricedOnce(items), ...feeFor(order)],
+      mats: [...pricedOnce(items), ...(fee ? [{ name: '外协加工', qty: 1, amount: toYuan(fee) }] : [])],
       booked: order.ops.flatMap((op) => {
         const hours = enteredHours(order, op)
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
@@ -128,29 +129,6 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
       direct: sum([operationsCost(order), ...items.map(({ amount }) => amount)]),
     }
   })
-}
-
-type Counted = Pick<WorkOrder, 'no' | 'order' | 'qty'>
-const quantities = WORKORDERS.derived(({ no, order, qty }): Counted => ({ no, order, qty }))
-
-/** What others have done for a sales order, as their invoices tell. Its work orders share that by their pieces. */
-async function outsideFees({ sql, session }: InCompany, works: readonly Counted[]) {
-  const fees = await sql<{ order: string; cents: number }>`
-    select memo as "order", sum(debit - credit) as cents from fin_lines
-    where company = ${session.company} and code = '5001' and memo <> '' and invoice <> 0 group by memo`
-  const shares = new Map<string, number>()
-  for (const { order, cents } of fees) {
-    const own = works.filter((work) => work.order === order)
-    const parts = sharedBy(
-      Number(cents),
-      own.map(({ qty }) => qty),
-    )
-    for (const [at, { no }] of own.entries()) shares.set(no, toYuan(parts[at]!))
-  }
-  return ({ no }: Counted): IssuedMaterial[] => {
-    const amount = shares.get(no)
-    return amount ? [{ name: '外协加工', qty: 1, amount }] : []
-  }
 }
 
 const inWhole = (order: WorkOrder) => ({ name: WHOLE_ORDER, ...labourOf(order, wholeOf(order)) })

@@ -4,6 +4,7 @@
  */
 import { IN_WORK, MATERIAL, PAYABLE, SOLD_COST, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
+import { nextVersion } from '../../base/lists'
 import { costOfMade } from '../../production/orders/made-goods'
 import { correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, type Figure, papersOf } from '../../warehouse/costs/document-costs'
@@ -57,6 +58,8 @@ export async function costOrders(change: Posting, lines: readonly VoucherLine[],
       where company = ${change.session.company} and order_no = ${order} and reason = 'made'`
     for (const { record } of works) await costMade(change, record, date)
     await postRestOf(change, order, date)
+    // Its profit is reckoned again.
+    await nextVersion(change, 'stock')
   }
 }
 

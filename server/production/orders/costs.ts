@@ -1,6 +1,6 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
@@ -35,6 +35,7 @@ import { MATERIALS } from '../../warehouse/masters/materials'
 import { unpricedWork } from '../structure/process-logs'
 import { asOwn, eitherWorkOrder } from './chained'
 import { costsOfOrders } from './costs-of-orders'
+import { outsideFees } from './outside-fees'
 import { forCaller, PICKS, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -140,6 +141,7 @@ const margins = reckonedFrom(
     const sharing = groupBy(all, lineServed)
     const { givenUp, fromStock } = await costsOfOrders(reading, all)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
+    const fees = await outsideFees(reading)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const made = all.map((workOrder): Dated => {
       const { no, prod, order, item, part, operations, at } = workOrder
@@ -148,7 +150,8 @@ const margins = reckonedFrom(
       // Where the order has several products, each earns its own price.
       const own = item === undefined ? undefined : paid?.lines?.[item]
       const sale = own ? { amount: own.amount, ordered: own } : paid
-      const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
+      const [picked, costed] = [costs.get(no) ?? 0, full.get(no)]
+      const material = picked + toYuan(fees.get(no) ?? 0)
       const given = (givenUp.get(no) ?? 0) / (material + operations || 1)
       const borne = (cost: number) => round(cost * Math.max(0, 1 - given), 6)
       return {
@@ -160,7 +163,7 @@ const margins = reckonedFrom(
         revenue: sale && !part ? shareOf(workOrder, sharing.get(line)!, sale) : 0,
         material: borne(material),
         operations: borne(operations),
-        full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
+        full: costed && !isOutdated(costed, picked + operations) ? borne(costed.total_cost) : undefined,
       }
     })
     const bought = fromStock.map(({ order, sku, items, share, material, work: operations, at }): Dated => {

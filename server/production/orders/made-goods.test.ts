@@ -43,7 +43,7 @@ async function newOrder(
     pick: (qty: number) => pick(no, qty),
     report: (qty: number) => post('/prod/wo/report', { no, qty }),
     receive: (qty: number) => post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' }),
-    deliver: (qty: number) => post('/so/deliver', { order_id, goods: [qty] }),
+    deliver: (qty: number, more?: object) => post('/so/deliver', { order_id, goods: [qty], ...more }),
     /** What the deliveries have cost so far. */
     async sold() {
       const { list }: DataOf<'GET /fin/voucher/list'> = await get(`/fin/voucher/list?period=${thisMonth()}`)
@@ -165,4 +165,42 @@ test('an order that is sent from the stock bears its goods, and the work on them
     ['', 1000, 160, 90],
     [no, 5000, 640, 360],
   ])
+})
+
+test('an order bears what others have done for it, and no goods that it no longer waits for or that somebody else has got', async () => {
+  const { plant, no, pick, report, receive, deliver } = await openOrder()
+  const { post, get } = plant
+  const { order } = await plant.order(no)
+  await pick(100)
+  await report(100)
+  await receive(100)
+  const costs = async () => (await get('/prod/wo/margins')).rows.map((row: Margin) => [row.no, row.material])
+  expect(await costs()).toEqual([[no, 800]])
+  const paper = { code: '', idate: '', seller_taxno: '', check_code: '', category: '加工费', applicant: '' }
+  const invoice = {
+    ...paper,
+    id: 0,
+    itype: 'special',
+    seller: '宏光电镀',
+    number: '20260001',
+    amount: 200,
+    tax: 26,
+    total: '',
+  }
+  const { id } = await post('/fin/invoice/save', invoice)
+  await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: `order ${order}` } })
+  expect(await costs()).toEqual([[no, 1000]])
+  const { id: party } = await post('/bizdata/customer/save', { ...CUSTOMER, n: '远山' })
+  const goods = { sku: 'G-1', whId: 'WH-02', loc: '', qtyN: 40, qty: '40 件', amount: 2000 }
+  await post('/sales/shipment/save', {
+    party,
+    order: '',
+    ...goods,
+    carrier: '',
+    st: '已发货',
+    confirmed: true,
+  })
+  expect(await costs()).toEqual([[no, 600]])
+  await deliver(10, { close: true, confirmed: true })
+  expect(await costs()).toEqual([[no, 100]])
 })

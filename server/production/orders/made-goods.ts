@@ -14,13 +14,14 @@ import { perPiece } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { madeBy, type Need, needsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
-import { CHAIN_WORK, chainOrderOf } from '../../sales/orders/records'
+import { chainOrderOf } from '../../sales/orders/records'
 import { type Costing, gainOf } from '../../warehouse/costs/document-costs'
 import type { More } from '../../warehouse/costs/repriced'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { ROUTINGS } from '../structure/records'
-import { asOwn, dispatchedFor, eitherWorkOrder } from './chained'
+import { eitherWorkOrder } from './chained'
+import { outsideFees } from './outside-fees'
 
 /**
  * How much more, in cents, the papers have to say by which a work order's goods have come in, now that it has drawn what it has: of their
@@ -39,7 +40,8 @@ export async function costOfMade(reading: InCompany, no: string) {
   // Once no more of them come, they bear all of it.
   const all = inDone ? received : Math.max(received, isOpen ? qty - spoiltOf(workOrder) : done)
   const needs = isOpen ? await needsFor(reading, workOrder) : []
-  let cents = (await feeFor(reading, workOrder)) * Math.min(1, received / all)
+  const fee = workOrder.order && (await outsideFees(reading, workOrder.order)).get(no)
+  let cents = (fee || 0) * Math.min(1, received / all)
   for (const [material, own] of groupBy(papers, (paper) => paper.sku)) {
     if (material === sku) continue
     const need = sum(needs, (each) => (each.sku === material ? each.qty : 0))
@@ -69,22 +71,6 @@ type PaperOfWork = Costing & { sku: string }
 /** By which a work order has got its material, and its goods have come in. */
 const papersOfWork = ({ sql, session }: InCompany, no: string) => sql<PaperOfWork>`select * from stock_docs
   where company = ${session.company} and record = ${no} and reason in ('issue', 'line', 'made') and moved <> 0 order by id`
-
-/** What others have done for the sales order, as their invoices tell, in cents. Its work orders share that by their pieces. */
-async function feeFor(reading: InCompany, { no, order, part }: WorkOrder) {
-  const [fees] = await reading.sql<{
-    cents: number | null
-  }>`select sum(debit - credit) as cents from fin_lines
-    where company = ${reading.session.company} and code = '5001' and memo = ${order} and invoice <> 0`
-  if (part || !order || !fees?.cents) return 0
-  const sold = await ORDERS.get(reading, order)
-  const id = sold && (await chainOrderOf(reading, sold))?.id
-  const chained = id
-    ? (await CHAIN_WORK.all(reading, { of: id })).filter((each) => !each.part).map(asOwn)
-    : []
-  const works = [...chained, ...(await dispatchedFor(reading, order))]
-  return (Number(fees.cents) * works.find((each) => each.no === no)!.qty) / sum(works, ({ qty }) => qty)
-}
 
 /** What all that it is to make takes of each material, by its bill or else by its routing. */
 async function needsFor(reading: InCompany, work: WorkOrder): Promise<Pick<Need, 'sku' | 'qty'>[]> {
