@@ -1,6 +1,7 @@
 /** A page and what it is made of: its head, cards, notes, buttons, and what is told in passing. */
 import { narrow } from '../../api/narrow'
 import { html as template, nothing, type TemplateResult } from 'lit-html'
+import { onceFor } from '../../api/once-for'
 import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
 import { recordKey, type RecordKey } from './record-key'
@@ -10,21 +11,17 @@ export type View = unknown
 
 /** As lit's, which would draw the word "false". */
 export const html: typeof template = (strings, ...values) => {
-  const places = contents.get(strings) ?? findContents(strings)
+  const places = contentsOf(strings)
   return template(strings, ...values.map((value, at) => (places[at] ? drawn(value) : value)))
 }
 
 const drawn = (view: View): View => (view === false ? nothing : Array.isArray(view) ? view.map(drawn) : view)
 
 /** Which values of a template stand in the page, and not in a tag. */
-const contents = new WeakMap<TemplateStringsArray, boolean[]>()
-
-function findContents(strings: TemplateStringsArray) {
+const contentsOf = onceFor((strings: TemplateStringsArray) => {
   let text = ''
-  const places = strings.map((part) => ((text += part), text.lastIndexOf('<') <= text.lastIndexOf('>')))
-  contents.set(strings, places)
-  return places
-}
+  return strings.map((part) => ((text += part), text.lastIndexOf('<') <= text.lastIndexOf('>')))
+})
 
 export interface Head {
   /** Where "‹" leads: its text and what a tap does. */

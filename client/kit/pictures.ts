@@ -1,5 +1,6 @@
 /** Choosing, scaling and showing pictures. */
 import { type TemplateResult } from 'lit-html'
+import { onceFor } from '../../api/once-for'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
@@ -80,12 +81,11 @@ interface Strip extends Choice {
 }
 
 /** Which parts of the page show a list of photos. */
-const shownIn = new WeakMap<string[], Parts>()
+const shownIn = onceFor((_photos: string[]): Parts => new Set())
 
 /** The photos of a form: each opens full screen and has a "×", the last tile adds one. It changes the list itself. */
 export function photoStrip(photos: string[], options: Strip = {}): TemplateResult {
-  const parts = shownIn.get(photos) ?? new Set()
-  shownIn.set(photos, parts)
+  const parts = shownIn(photos)
   const { max = 9, changed } = options
   const tell = () => {
     for (const draw of parts) draw()

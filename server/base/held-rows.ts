@@ -6,7 +6,7 @@ import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
 import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
-import { onceFor } from './once-for'
+import { onceFor } from '../../api/once-for'
 
 interface Entry<Row> {
   place: number

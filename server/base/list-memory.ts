@@ -3,7 +3,7 @@
  */
 import { groupBy } from '../../api/groups'
 import { heldRows, type Origin } from './held-rows'
-import { onceFor } from './once-for'
+import { onceFor } from '../../api/once-for'
 import { type InCompany, type Key, type StoredRows } from './list-rows'
 
 interface Kind<Row> {

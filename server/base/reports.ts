@@ -3,7 +3,7 @@ import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
 import { memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
-import { onceFor } from './once-for'
+import { onceFor } from '../../api/once-for'
 
 /** So many companies' reports are kept, those that were asked for last. */
 const MOST = 20

@@ -1,7 +1,7 @@
 /** A PostgreSQL server, which several back ends may share. While it is away, everything fails with `Unavailable`. */
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
-import { onceFor } from '../once-for'
+import { onceFor } from '../../../api/once-for'
 import { openChannel } from './postgres-channel'
 import { openPool, outageLog, type Query, type Statement } from './postgres-pool'
 import { applySteps, carryOut, codeOf, collided, runEffect, written } from './shared'

@@ -1,5 +1,5 @@
 /** What both engines do alike. */
-import { onceFor } from '../once-for'
+import { onceFor } from '../../../api/once-for'
 import { type Effect, Names, type Sql, Unavailable, type Value, type Work } from './types'
 
 /** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */

@@ -12,7 +12,7 @@ import {
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
-import { onceFor } from '../../base/once-for'
+import { onceFor } from '../../../api/once-for'
 import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
