@@ -256,6 +256,8 @@ export interface DeskApi {
           unit: string
           wh: string
           left: number
+          /** When it counts: on an earlier day where it corrects something. */
+          at: string
           /** The chain's order that is still to be billed for it. */
           order_id?: number
           /** Who bills it, where the caller may not. */

@@ -73,7 +73,7 @@ test('what is taken off a bill whose goods came back is proposed to be for them'
 })
 
 test('goods that wait for a bill are proposed where they are worth its amount, until somebody chooses otherwise', async () => {
-  const goods = { party: 'C-1', cus: '北岸', item: '水泵', qty: '1 台', at: dayText() }
+  const goods = { party: 'C-1', cus: '北岸', item: '水泵', qty: '1 台', at: '2026-11-28' }
   const unbilled = [
     { no: 'S-1', amount: 300, ...goods },
     { no: 'S-2', amount: 700, ...goods },
@@ -104,5 +104,5 @@ test('goods that wait for a bill are proposed where they are worth its amount, u
   await page.getByRole('button', { name: '保存' }).click()
   await expect
     .poll(() => sent.find(([key]) => key === 'POST /ar/save')?.[1])
-    .toMatchObject({ customer: '北岸', amount: 900, sent: ['S-1', 'S-2'] })
+    .toMatchObject({ customer: '北岸', amount: 900, sent: ['S-1', 'S-2'], bill_date: '2026-11-28' })
 })

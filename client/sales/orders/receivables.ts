@@ -71,7 +71,12 @@ function unbilledRow(goods: Unbilled[]) {
   const [{ party, cus: customer }] = goods as [Unbilled]
   const amount = sum(goods, (each) => each.amount)
   const sent = goods.map(({ no }) => no)
-  const bill = () => editReceivable(undefined, { customer, amount, sent, bill_date: ymd() })
+  // They were sold on the day on which they left.
+  const bill_date = goods
+    .map(({ at }) => at)
+    .toSorted()
+    .at(-1)
+  const bill = () => editReceivable(undefined, { customer, amount, sent, bill_date })
   return row({
     key: party,
     title: customer,

@@ -114,7 +114,8 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const billers = await namesOfOthers(change, isChained ? SELLING : BOOKKEEPING)
       const now = isChained && (await chainOrderOf(change, order))
       const order_id = now && SO_STATES[now.status].open ? now.id : undefined
-      return { no, name, unit, wh, left: left.qty, order_id, billers, beyond: beyond || undefined }
+      const at = dayOf(change)
+      return { no, name, unit, wh, left: left.qty, at, order_id, billers, beyond: beyond || undefined }
     },
   },
 }

@@ -8,7 +8,6 @@ import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/d
 import { type Offer, offersFrom } from '../../../../api/sales/orders/goods'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
-import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
 import { fmt } from '../../../kit/records'
 import { callout, panel, notes } from '../../../kit/page'
@@ -217,7 +216,7 @@ function ship(
 }
 
 type Shipped = Exclude<DataOf<'POST /sales/shipment/save'>, Question>
-interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
+interface Sent extends Pick<Shipped, 'no' | 'at' | 'order_id' | 'billers' | 'beyond'> {
   customer?: string
   amount?: number
   order: string
@@ -226,7 +225,7 @@ interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
 }
 
 /** The goods have left, and nobody has billed them yet. */
-async function leadOn({ no, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
+async function leadOn({ no, at, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
   const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
   const next = detail && offersFrom(detail).find(({ of }) => !of)
   const isElsewhere = !next && detail?.goods.some(({ heldBack }) => heldBack === '别仓')
@@ -248,7 +247,7 @@ async function leadOn({ no, customer, amount, order, order_id, billers = [], bey
   if (way === 'more') return show('vShipNew', next!)
   if (way === 'else') return bringIntoSight(show('vChain', 'so'), order)
   if (way === 'bill') return billSent(order_id!, () => bringIntoSight(show('vChain', 'so'), order))
-  if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
+  if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: at })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }
 
