@@ -9,6 +9,17 @@ import { sellersOfInvoices } from '../../warehouse/upgrades'
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
 
+const BLANK = {
+  code: '',
+  idate: '',
+  seller_taxno: '',
+  check_code: '',
+  category: '',
+  applicant: '',
+  total: '',
+}
+const PAPER = { ...BLANK, id: 0, itype: 'special' }
+
 let company = 8950
 /** The old books name the firm as `who`, who owes ¥500, or is owed as much. */
 async function opened(code: '1122' | '2202', who: string) {
@@ -74,6 +85,19 @@ test('a firm whose name goes on otherwise is another one', async () => {
   expect(await owed()).toEqual({ 永兴家具城: 400, 永兴家具: -200, '': -100 })
 })
 
+test('vouchers leave out the place and the kind of a firm, where only one is called so', async () => {
+  const { supplier, post, buy, voucher, owed } = await opened('2202', '远山包装')
+  const { sku } = await post('/mat/save', material({ name: '铰链', price: 9 }))
+  await buy(await supplier('永康市鸿达五金经营部'), sku, 100, 9)
+  await supplier('浙江省远山包装有限公司')
+  for (const summary of ['付鸿达五金4月货款', '付杭州鸿达五金货款'])
+    await voucher('2202', '1002', 700, summary)
+  expect(await owed()).toEqual({ 永康市鸿达五金经营部: 200, 浙江省远山包装有限公司: 500, '': -700 })
+  await supplier('义乌市鸿达五金厂')
+  await voucher('2202', '1002', 100, '付鸿达五金货款')
+  expect(await owed()).toMatchObject({ 永康市鸿达五金经营部: 200, '': -800 })
+})
+
 test('forms find a customer by the name on their invoices, and a new one by what was typed before', async () => {
   const { customer, post, get } = await opened('1122', '金华顺达商行')
   const bill = { invoice_no: '', order_no: '', received: '', bill_date: '', due_date: '' }
@@ -127,17 +151,7 @@ test('invoices of one firm under two names are paid together', async () => {
   await voucher('2202', '1002', 1130, '付老王五金货款')
   for (const price of [22.6, 33.9]) await buy(vid, sku, 100, price)
   await voucher('2202', '1002', 2260, '付永康市鸿达经营部货款')
-  const blank = {
-    code: '',
-    idate: '',
-    seller_taxno: '',
-    check_code: '',
-    category: '',
-    applicant: '',
-    total: '',
-  }
-  const paper = { ...blank, id: 0, itype: 'special' }
-  const first = { ...paper, seller: '永康市鸿达经营部', number: '20000002', amount: 2000, tax: 260 }
+  const first = { ...PAPER, seller: '永康市鸿达经营部', number: '20000002', amount: 2000, tax: 260 }
   await post('/fin/invoice/save', first)
   await post('/fin/invoice/save', {
     ...first,

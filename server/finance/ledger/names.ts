@@ -11,6 +11,7 @@ import {
 } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
+import { PROVINCES } from '../../../api/provinces'
 import type { InCompany } from '../../base/lists'
 import { onceFor } from '../../../api/once-for'
 import { employeesOf } from '../../org/employees'
@@ -67,32 +68,43 @@ export async function whoIsOn(reading: InCompany, code: SubjectCode, told: reado
   const [records = [], ...others] = await namesOn(reading, code)
   const byId = new Map<string, Party>()
   for (const same of groupBy(records, ({ name }) => foldedName(name)).values()) {
-    const ids = same.map(({ id }) => id)
-    for (const id of ids) byId.set(id, { name: same[0]!.name, ids })
+    const party = { name: same[0]!.name, ids: same.map(({ id }) => id) }
+    for (const id of party.ids) byId.set(id, party)
   }
   const known = new Map<string, Party>()
+  /** Nobody where several firms are called so. */
+  const inShort = new Map<string, Party | undefined>()
   const learn = (name: string, party?: Party) => {
     const called = foldedName(name)
-    if (called && party && !known.has(called)) known.set(called, party)
+    if (!called || !party || known.has(called)) return
+    known.set(called, party)
+    const short = SHORT.exec(called)?.groups!.short ?? called
+    inShort.set(short, inShort.has(short) && inShort.get(short) !== party ? undefined : party)
   }
   for (const { id, name } of [told, records, ...others].flat()) learn(name, byId.get(id))
 
   const booked = await sql<{ name: string }>`
     select who as name from fin_lines where company = ${session.company} and code = ${code} and party = '' and who <> ''
     union select who from fin_opening_parties where company = ${session.company} and code = ${code}`
-  const strangers = booked.filter(({ name }) => !meant(name, known, isName))
+  const called = (name: string) => meant(name, known, isName) ?? inShort.get(foldedName(name))
+  const strangers = booked.filter(({ name }) => !called(name))
   for (const { name } of strangers) learn(name, { name, ids: [] })
   return {
     known,
     /** By the record's id, where there is one. Whom nobody knows is a stranger of that name. */
-    named: (name: string, id = ''): Party => byId.get(id) ?? meant(name, known, isName) ?? { name, ids: [] },
-    toldOf: (summary: string) => meant(summary, known, isSummary),
+    named: (name: string, id = ''): Party => byId.get(id) ?? called(name) ?? { name, ids: [] },
+    toldOf: (summary: string) =>
+      meant(summary, known, isSummary) ?? meant(summary, inShort, isSummary, AFTER_VERB),
   }
 }
 
 /** With what a registered name goes on: 金桥钢材 is 上海金桥钢材（集团）贸易有限公司, but not 金桥钢材市场. */
-const ENDING =
-  /^(\([^)]*\)|集团|股份|实业|科技|商贸|工贸|贸易|制品|制造|加工)*((有限)?(责任)?公司|厂|(经营|经销|门市|服务)部|商行|商店|店|co\.?,?ltd\.?)?/
+const ENDINGS = String.raw`(\([^)]*\)|集团|股份|实业|科技|商贸|工贸|贸易|制品|制造|加工)*((有限)?(责任)?公司|厂|(经营|经销|门市|服务)部|商行|商店|店|co\.?,?ltd\.?)?`
+const ENDING = new RegExp(`^${ENDINGS}`)
+/** What people call 浙江省永康市鸿达五金经营部: 鸿达五金. */
+const SHORT = new RegExp(`^(${PROVINCES.join('|')})?省?(\\p{L}{2,3}?[市县])?(?<short>.{3,}?)${ENDINGS}$`, 'u')
+/** 付鸿达五金货款 may mean that firm, but 付义乌鸿达五金货款 doesn't. */
+const AFTER_VERB = /(^|\P{L}|[付收给到还欠转汇月款])$/u
 /** In a summary, anything may follow but more of another firm's name. */
 const MORE = /^((?![款费付收给出进到本])\p{L}){0,6}(公司|厂|经营部|商行|城|市场)/u
 
@@ -102,8 +114,13 @@ const isSummary = (after: string) => !MORE.test(after.replace(ENDING, ''))
 /** No firm's name is longer. */
 const LONGEST = 60
 
-/** The only one of whom a name stands in the text. What comes after it may tell of another firm. */
-function meant(text: string, known: ReadonlyMap<string, Party>, mayFollow: (after: string) => boolean) {
+/** The only one of whom a name stands in the text. What comes before or after it may tell of another firm. */
+function meant(
+  text: string,
+  known: ReadonlyMap<string, Party | undefined>,
+  mayFollow: (after: string) => boolean,
+  before = /^/,
+) {
   const folded = foldedName(text)
   const whole = known.get(folded)
   if (whole) return whole
@@ -112,7 +129,8 @@ function meant(text: string, known: ReadonlyMap<string, Party>, mayFollow: (afte
     for (let end = start + 1; end <= Math.min(folded.length, start + LONGEST); end++) {
       const called = folded.slice(start, end)
       const party = known.get(called)
-      if (party && mayFollow(folded.slice(end))) found.push({ called, party })
+      if (party && before.test(folded.slice(0, start)) && mayFollow(folded.slice(end)))
+        found.push({ called, party })
     }
   // A short name may be a part of a longer one.
   const [longest] = found.toSorted((one, other) => other.called.length - one.called.length)

@@ -112,7 +112,8 @@ async function play(company: number, seed: number) {
   const names = new Map<string, string[]>()
   for (const [who, ...others] of NAMES)
     names.set(who, [who, ...others.filter(() => who === other || mayBe(0.6))])
-  const called = (who: string) => oneName(names.get(who)!)
+  /** Some leave out the city. */
+  const called = (who: string) => oneName(names.get(who)!).replace(mayBe(0.3) ? /^..市/ : '', '')
   /** Nobody can know a name that no invoice bears. */
   const unheard = new Map([...names].map(([who, own]) => [who, own.at(-1)!]))
   const wrong: string[] = []
