@@ -98,6 +98,17 @@ test('vouchers leave out the place and the kind of a firm, where only one is cal
   expect(await owed()).toMatchObject({ 永康市鸿达五金经营部: 200, '': -800 })
 })
 
+test('an invoice that somebody may have paid isn’t paid by one tap, whoever the payment names', async () => {
+  const { supplier, post, get, buy, voucher } = await opened('2202', '老王五金')
+  const { sku } = await post('/mat/save', material({ name: '铰链', price: 9 }))
+  await buy(await supplier('老王五金'), sku, 100, 9)
+  await voucher('2202', '1002', 900, '付王师傅货款')
+  const paper = { ...PAPER, seller: '老王五金', number: '20000001', amount: 796.46, tax: 103.54 }
+  await post('/fin/invoice/save', paper)
+  const { list, pays } = await get('/fin/invoice/to-book')
+  expect([pays, list[0].isSure]).toEqual([0, false])
+})
+
 test('forms find a customer by the name on their invoices, and a new one by what was typed before', async () => {
   const { customer, post, get } = await opened('1122', '金华顺达商行')
   const bill = { invoice_no: '', order_no: '', received: '', bill_date: '', due_date: '' }

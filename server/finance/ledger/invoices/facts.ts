@@ -63,6 +63,8 @@ export interface Seller {
   owed: number
   /** What was paid ahead by hand, on the account for that. */
   ahead: number
+  /** Payments by hand that name nobody: each may have been theirs. */
+  unclear: readonly OpenItem[]
   /** Their deliveries without an invoice, the oldest first. */
   open: readonly OpenItem[]
   /**
@@ -195,6 +197,7 @@ async function sellersOf(
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
   const worked = await workedOn(reading)
   const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
+  const unclear = entries.filter(({ bookedOn, text }) => !bookedOn && !whoIs.toldOf(text))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
     const { name, ids } = whoIs.named(sent[0]!.seller)
@@ -217,6 +220,7 @@ async function sellersOf(
       ids,
       owed: -(owed.get(foldedName(name))?.end ?? 0),
       ahead: ahead.get(foldedName(name))?.end ?? 0,
+      unclear,
       open: supplier ? open : [],
       offered: [
         ...open.filter(({ day }) => day.slice(0, 7) <= month),

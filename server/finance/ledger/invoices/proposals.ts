@@ -78,7 +78,14 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked: string[]): Purpose[] {
   const { category, payment, claim = payment, idate } = invoice
   const total = toCents(invoice.total)
-  const { open, offered, works: worked, expenses, awaits } = facts.sellers.get(foldedName(invoice.seller))!
+  const {
+    open,
+    offered,
+    unclear,
+    works: worked,
+    expenses,
+    awaits,
+  } = facts.sellers.get(foldedName(invoice.seller))!
   const paidBy = facts.paidBy.get(claim)
   const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
@@ -101,7 +108,9 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const isExpense = item ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
   // Somebody's goods may have come from a seller who has never sent an invoice under this name.
   const mayBeGoods = left.some(({ doc }) => doc) && !expenses.includes(category)
+  // What was paid ahead for a supplier's goods is chosen among the payments.
   const entered = facts.entries
+    .filter(({ bookedOn }) => bookedOn || !open.length)
     .filter(({ cents }) => cents === total || cents === total - deductible(invoice))
     .map((item) => ({
       key: `entry ${item.key}`,
@@ -113,8 +122,9 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
     }))
   const name = category || SUBJECTS.get(code)!.name
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
-  // A supplier's bill for something else may cost just as much as a delivery.
-  const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
+  // A supplier's bill for something else may cost just as much as a delivery, and somebody may have paid it.
+  const isDoubtful = isExpense || unclear.some(({ cents }) => cents === total)
+  const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isDoubtful }))
   // What a firm has worked on is its bill's, whether that says 加工费, 电镀费 or nothing.
   const isWorkshops = code === OVERHEAD
   const works = [
@@ -228,12 +238,13 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
   const due = Math.max(0, Math.min(total, unpaid))
   const now = byBank('bank', due || total)
   const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
-  const before = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
+  const unclear = seller.ids.length ? seller.unclear.find(({ cents }) => cents === due) : undefined
+  const before = { key: 'paid', text: total < 0 ? '冲减应付' : (unclear?.text ?? '已付'), pays: 0 }
   const isInTerm = ({ invoice }: Proposal) => (invoice.idate || dayText()) > dayText(-seller.days)
   // Those whose voucher was deleted are paid as before.
   const wasOwed = all.every(({ invoice }) => invoice.owed)
   const isOnCredit = wasOwed || (seller.days ? all.some(isInTerm) : unpaid > total)
-  const payments = !due ? [before, now] : isOnCredit ? [later, now] : [now, later]
+  const payments = !due || unclear ? [before, now] : isOnCredit ? [later, now] : [now, later]
   // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
   const most = sum(all, (each) => Math.max(0, dueOf(each)))
