@@ -109,6 +109,15 @@ test('an invoice that somebody may have paid isn’t paid by one tap, whoever th
   expect([pays, list[0].isSure]).toEqual([0, false])
 })
 
+test('what was written off comes back, also where the customer has another name by then', async () => {
+  const { customer, post, voucher } = await opened('1122', '永兴家具')
+  await post('/fin/opening/bill')
+  await voucher('6701', '1122', 500, '永兴家具 坏账')
+  const party = await customer('浙江永兴家具有限公司')
+  const paid = { party, amount: 500, way: '银行转账', at: '', note: '', confirmed: true, twins: {} }
+  await expect(post('/sales/payment/save', paid)).rejects.toThrow('已核销的坏账 ¥500')
+})
+
 test('forms find a customer by the name on their invoices, and a new one by what was typed before', async () => {
   const { customer, post, get } = await opened('1122', '金华顺达商行')
   const bill = { invoice_no: '', order_no: '', received: '', bill_date: '', due_date: '' }

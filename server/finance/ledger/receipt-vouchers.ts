@@ -1,10 +1,11 @@
 /** What customers pay, also ahead of their bills, and what is written off or paid back. */
 import { BILLS_HELD, LOSS, RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
-import { toCents } from '../../../api/money'
+import { sum, toCents } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { type Event, type Paid, moneySubject, transfer, postUnlessEmpty } from './automatic'
+import { whoIsOn } from './names'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
@@ -20,12 +21,17 @@ export function postReceipt(
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
 
-/** What a customer owed, in cents, until somebody wrote it off as a loss. */
-export async function lossOf({ sql, session }: InCompany, { id, name }: Record<'id' | 'name', string>) {
-  const [lost] = await sql<{ cents: number | null }>`select sum(credit - debit) as cents from fin_lines
-    where company = ${session.company} and code = ${RECEIVABLE} and (who = ${name} or party = ${id} and party <> '')
+/** What a customer owed, in cents, until somebody wrote it off as a loss, perhaps under another of their names. */
+export async function lossOf(reading: InCompany, { id, name }: Record<'id' | 'name', string>) {
+  const { sql, session } = reading
+  const lost = await sql<{ party: string; who: string; cents: number }>`
+    select party, who, credit - debit as cents from fin_lines
+    where company = ${session.company} and code = ${RECEIVABLE}
       and voucher in (select voucher from fin_lines where company = ${session.company} and code = ${LOSS})`
-  return Number(lost?.cents ?? 0)
+  if (!lost.length) return 0
+  const { named } = await whoIsOn(reading, RECEIVABLE)
+  const isTheirs = (each: (typeof lost)[number]) => named(each.who, each.party).name === named(name, id).name
+  return sum(lost.filter(isTheirs), ({ cents }) => Number(cents))
 }
 
 /** What a customer had paid too much went back. */
