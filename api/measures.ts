@@ -16,16 +16,19 @@ const MEASURES = [
   ['kg', 0.000001, 'mg 毫克'],
   ['米', 1, 'm 米'],
   ['米', 1000, 'km 公里 千米'],
+  ['米', 100, '百米'],
   ['米', 0.1, 'dm 分米'],
-  ['米', 0.01, 'cm 厘米'],
+  ['米', 0.01, 'cm 厘米 公分'],
   ['米', 0.001, 'mm 毫米'],
   ['米', 0.9144, 'yd 码'],
   ['米', 0.3048, 'ft 英尺'],
   ['米', 0.0254, '英寸'],
   ['升', 1, 'l 升 公升'],
   ['升', 1000, 'kl 千升'],
-  ['升', 0.001, 'ml 毫升'],
+  ['升', 0.001, 'ml 毫升 cc'],
+  ['升', 3.785411784, '加仑'],
   ['平方米', 1, 'm2 平方米 平米 平方'],
+  ['平方米', 0.01, 'dm2 平方分米'],
   ['平方米', 0.0001, 'cm2 平方厘米'],
   ['平方米', 0.09290304, 'ft2 平方英尺 平方尺'],
   ['立方米', 1, 'm3 立方米 立方'],
@@ -41,7 +44,7 @@ const SIZES = new Map<string, { unit: string; size: number }>(
   MEASURES.flatMap(([unit, size, names]) => names.split(' ').map((name) => [name, { unit, size }])),
 )
 /** A unit may have one of these before it: "万张" is 10,000 张. */
-const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
+const TIMES: Record<string, number> = { 万: 10_000, 千: 1000, 百: 100 }
 
 /** "箱(24瓶)" is a box of 24 瓶. */
 const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
