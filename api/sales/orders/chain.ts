@@ -114,6 +114,8 @@ export interface ListedOrder extends OrderSummary {
   makeable: boolean
   /** A work order for it isn't finished yet. */
   making: boolean
+  /** Nobody makes it yet, and some of it lies in a store. */
+  stocked: boolean
   /** It is made by production's own work orders, not by the chain's. */
   dispatched: boolean
   /** Goods of it can be delivered. */

@@ -35,10 +35,11 @@ export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'p
 export const nextOf = ({
   ready,
   unbilled,
+  stocked,
   makeable,
   making,
-}: Pick<ListedOrder, 'ready' | 'unbilled' | 'makeable' | 'making'>) =>
-  ready || unbilled ? 'send' : makeable && !making ? 'make' : 'work'
+}: Pick<ListedOrder, 'ready' | 'unbilled' | 'stocked' | 'makeable' | 'making'>) =>
+  ready || unbilled || (stocked && may('erp.edit')) ? 'send' : makeable && !making ? 'make' : 'work'
 
 /** An order of the chain bears the chain's own word for how far it is, on every screen. */
 export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {

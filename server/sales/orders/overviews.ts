@@ -25,6 +25,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { listedOrder } from './chain/orders'
 import { earnedBy, madeShare } from './chain/store'
 import { withMade } from './dispatch'
+import { stockedOrders } from './materials/demand'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './receivables/owed'
@@ -110,7 +111,7 @@ export const overviews: Endpoints<
       }
       const all = await CHAIN_WORK.all(reading, { of: order.id })
       const chained = all.filter(({ status }) => WO_STATES[status].open)
-      const listed = listedOrder(order, chained)
+      const listed = listedOrder(order, await stockedOrders(reading), chained)
       const isBegun = chained.some(({ issued, status }) => issued || WO_STATES[status].begun)
       const work = isInHand ? 'production' : isBegun ? 'chain' : chained.length ? 'idle' : undefined
       return { made: madeShare(items), work, listed }

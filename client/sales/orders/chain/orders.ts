@@ -60,7 +60,7 @@ function orderRow(order: ListedOrder) {
         !order.own &&
         missing.length > 0 &&
         may('erp.edit') &&
-        button('发货', () => shipFromStock(order), 'small'),
+        button('发货', () => shipFromStock(order), unbilled ? 'small' : lookOf('send')),
       !!open && sells && button('结单', () => closeOrder(order), 'small'),
       back.length > 0 && sells && button('补发', () => replaceGoods(order), 'small'),
     ],

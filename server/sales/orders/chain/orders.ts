@@ -28,6 +28,7 @@ import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { customerNamed } from '../../customers/typed-names'
 import { PRODUCTS } from '../../customers/records'
+import { stockedOrders } from '../materials/demand'
 import { missingParts } from '../materials/own-parts'
 import { billOf, billsNamed, billsOf } from '../materials/product-bills'
 import { ORDERS } from '../orders'
@@ -60,8 +61,9 @@ export const chainOrders: Endpoints<
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
       const names = await namesOfCustomers(reading, await customersOf(reading, rows))
       const lackedBy = await missingParts(reading)
+      const stocked = await stockedOrders(reading)
       const list = rows.map((order) => {
-        const listed = listedOrder(order, work.get(order.id))
+        const listed = listedOrder(order, stocked, work.get(order.id))
         listed.makeable ||= order.status === SO.making && lackedBy(order).length > 0
         const own = names.get(order.party)
         // An order keeps the name of its day; only a namesake needs telling apart.
@@ -238,13 +240,18 @@ async function unitNamed(reading: InCompany, name: string) {
   return others.length ? undefined : unit
 }
 
-export function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): ListedOrder {
+export function listedOrder(
+  order: ChainOrder,
+  stocked: ReadonlySet<number>,
+  work: readonly ChainWorkOrder[] = [],
+): ListedOrder {
   const { open, unmade } = SO_STATES[order.status]
   return {
     ...orderSummary(order),
     dispatched: isDispatched(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     making: work.some(({ status }) => WO_STATES[status].open),
+    stocked: stocked.has(order.id),
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && isToBill(order),
     missing: inUnitsOf(order, order.items.map(unmadeOf)),

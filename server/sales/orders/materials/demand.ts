@@ -59,10 +59,7 @@ export async function openDemand(
   const workOfChain = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
   const ownWork = groupBy(await unreceived(reading), ({ order }) => order)
   const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-  const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
-  async function addTo(quantities: Quantities, sku: string, qty: number, unit: string) {
-    add(quantities, sku, (await inStockUnitIfKnown(reading, { qty, unit }, stock.get(sku) ?? {})) ?? 0)
-  }
+  const addTo = await inStockUnits(reading)
   /** Takes off what a work order has got, and hasn't `used` for what it has made. */
   async function takeOff(needs: Quantities, no: string, used: readonly Need[] = []) {
     const left: Quantities = new Map()
@@ -73,19 +70,11 @@ export async function openDemand(
   }
 
   const materials: Quantities = new Map()
-  /** In the stores, customers' goods are promised. Below 0 is what the company's own work orders will bring there. */
-  const promised: Quantities = new Map()
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   const unbilled: OrderLine[] = []
   let so_count = 0
   const orders = (await CHAIN_ORDERS.open(reading)).filter(meant)
-  for (const { own, items } of orders)
-    for (const line of items) {
-      const waiting = own ? -unmadeOf(line) : undeliveredOf(line)
-      if (waiting) await addTo(promised, line.dispatched?.sku ?? line.product_code, waiting, line.unit)
-    }
-  // What somebody has put into production needs its material, though as many may lie in a store.
-  const isWaiting = ({ own, status }: ChainOrder) => !own && status === SO.taken
+  const promised = await promisedTo(reading, orders)
   const missingOf = orders.some(isWaiting) ? await stockTaken(reading, promised) : undefined
   for (const order of orders) {
     if (!SO_STATES[order.status].unmade) continue
@@ -131,6 +120,43 @@ export async function openDemand(
     return { product_code, product_name: nameOf(own[0]!, bills), qty: sum(own, ({ qty }) => qty), due_date }
   })
   return { items, miss: namesOf(unbilled), materials, promised, so_count }
+}
+
+/** The orders that can get some of their goods out of the stores, in place of having them made. */
+export async function stockedOrders(reading: InCompany): Promise<ReadonlySet<number>> {
+  const orders = await CHAIN_ORDERS.open(reading)
+  const waiting = orders.filter(isWaiting)
+  const stocked = new Set<number>()
+  if (!waiting.length) return stocked
+  const missingOf = await stockTaken(reading, await promisedTo(reading, orders))
+  for (const order of waiting)
+    for (const [item, line] of order.items.entries()) {
+      const unmade = unmadeOf(line)
+      if ((await missingOf(order, item, unmade)) < unmade) stocked.add(order.id)
+    }
+  return stocked
+}
+
+/** What somebody has put into production needs its material, though as many may lie in a store. */
+const isWaiting = ({ own, status }: ChainOrder) => !own && status === SO.taken
+
+/** Adds so much of some goods, in the unit in which the stock keeps them. */
+async function inStockUnits(reading: InCompany) {
+  const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
+  return async (quantities: Quantities, sku: string, qty: number, unit: string) =>
+    add(quantities, sku, (await inStockUnitIfKnown(reading, { qty, unit }, stock.get(sku) ?? {})) ?? 0)
+}
+
+/** In the stores, customers' goods are promised. Below 0 is what the company's own work orders will bring there. */
+async function promisedTo(reading: InCompany, orders: readonly ChainOrder[]) {
+  const promised: Quantities = new Map()
+  const addTo = await inStockUnits(reading)
+  for (const { own, items } of orders)
+    for (const line of items) {
+      const waiting = own ? -unmadeOf(line) : undeliveredOf(line)
+      if (waiting) await addTo(promised, line.dispatched?.sku ?? line.product_code, waiting, line.unit)
+    }
+  return promised
 }
 
 /** Finds how much of an order's line is to be made, once it has taken what lies in the stores and isn't `promised` to others. */

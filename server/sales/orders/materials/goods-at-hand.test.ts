@@ -21,7 +21,10 @@ async function openCableWorks(there: number) {
     const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
     const { id } = await post('/so/save', { ...head, items })
     const detail = () => get(`/so/detail?id=${id}`)
-    return { id, detail, offers: async () => offersFrom(await detail()).map((offer) => offer.qty) }
+    const offers = async () => offersFrom(await detail()).map((offer) => offer.qty)
+    const isStocked = async () =>
+      (await get('/so/list')).list.find((listed: { id: number }) => listed.id === id).stocked
+    return { id, detail, offers, isStocked }
   }
   /** What the orders need of the copper, and what is to be bought of it. */
   async function toBuy() {
@@ -42,6 +45,10 @@ test.each(['', 'LS-01', 'its own'])(
     // Each metre is there once.
     const second = await order(5, code, '千米')
     expect(await toBuy()).toEqual([[1500, 1500]])
+    expect([await first.isStocked(), await second.isStocked()]).toEqual([true, true])
+    const third = await order(1, code)
+    expect(await third.isStocked()).toBe(false)
+    await post('/so/deliver', { order_id: third.id, close: true, confirmed: true })
     // Whoever has it made all the same needs the material for it.
     await post('/so/to-wo', { order_id: second.id })
     expect((await second.detail()).wos).toMatchObject([{ qty: 5 }])
