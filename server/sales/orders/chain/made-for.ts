@@ -6,14 +6,15 @@ import { CHAIN_ORDERS } from '../records'
 
 /** What was ordered without a code, or got another one in production. */
 const madeToOrder = CHAIN_ORDERS.derived((order) => {
-  const { party, customer_name: cus } = order
+  const { party, customer_name: cus, own } = order
   const lines = order.items.map(({ product_code: code }, item) => ({ sku: goodsOf(order, item).sku, code }))
   const made = lines.filter(({ sku, code }) => sku !== code)
-  return made.length ? made.map((line) => ({ ...line, party, cus })) : undefined
+  return made.length ? made.map((line) => ({ ...line, party, cus, own })) : undefined
 })
 
 /**
- * The other customer for whom the goods of this code were made. A product that has a code of its own is the same for everybody.
+ * The other customer for whom the goods of this code were made. A product that has a code of its own is the same for everybody,
+ * and so is what the company has made for its own stores.
  */
 export async function madeFor(
   reading: InCompany,
@@ -22,7 +23,7 @@ export async function madeFor(
 ) {
   const made = (await madeToOrder(reading)).flat().filter((line) => line.sku === sku)
   const isTheirs = made.some(
-    (line) => line.party === party || (line.code && line.code === (product_code ?? line.code)),
+    (line) => line.own || line.party === party || (line.code && line.code === (product_code ?? line.code)),
   )
   return isTheirs ? undefined : made.at(-1)?.cus
 }

@@ -131,7 +131,7 @@ export const chainOrders: Endpoints<
           )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
         // Its goods may have been made or entered under another code.
-        const names = stocked ? [] : [`成品·${product_name}`, ...(product_code ? [product_name] : [])]
+        const names = stocked ? [] : [`成品·${product_name}`, product_name]
         const [alike] = (await Promise.all(names.map((name) => codesNamed(change, name)))).flat()
         const before = await lastOrderedAs(change, product)
         const inWork = await lastOrderedAs(change, product, ({ status }) => SO_STATES[status].open)

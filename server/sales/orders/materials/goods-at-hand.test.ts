@@ -55,3 +55,25 @@ test.each(['', 'LS-01', 'its own'])(
     expect(await toBuy()).toEqual([[2500, 2500]])
   },
 )
+
+test('what was made for the own stores is there for any customer, also by weight once that is known', async () => {
+  const { post, get } = await openCompany(app, ++companies)
+  async function order(qty: number, unit: string, own?: true) {
+    const items = [{ product_code: '', product_name: '外墙漆', unit, qty, price: 300 }]
+    const head = { customer_id: 0, customer_name: own ? '' : '远山', own, order_date: '', deliver_date: '' }
+    return post('/so/save', { ...head, items })
+  }
+  const { id: order_id } = await order(40, '桶', true)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 40, bad_qty: 0 })
+  await order(10, '桶')
+  expect(await order(500, 'kg')).toMatchObject({
+    question: expect.stringContaining('在原料档案里填写每桶的重量后'),
+  })
+  await post('/mat/save', material({ name: '外墙漆', unit: '桶', kg: 20 }))
+  await order(500, 'kg')
+  const { list } = await get('/so/list')
+  expect(list.map(({ stocked }: { stocked: boolean }) => stocked)).toEqual([true, true, false])
+  expect(await post('/mrp/from-so')).toMatchObject({ rows: [], miss: [] })
+})
