@@ -35,6 +35,7 @@ const MEASURES = [
   ['度', 1, 'kwh 度 千瓦时'],
   ['件', 1, 'pc pcs 件'],
   ['件', 1000, 'k kpcs'],
+  ['件', 100, '百件 百个 百只 百支'],
   ['件', 12, '打'],
   ['件', 144, '罗'],
   ['张', 1, '张'],
@@ -44,7 +45,7 @@ const SIZES = new Map<string, { unit: string; size: number }>(
   MEASURES.flatMap(([unit, size, names]) => names.split(' ').map((name) => [name, { unit, size }])),
 )
 /** A unit may have one of these before it: "万张" is 10,000 张. */
-const TIMES: Record<string, number> = { 万: 10_000, 千: 1000, 百: 100 }
+const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
 
 /** "箱(24瓶)" is a box of 24 瓶. */
 const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
