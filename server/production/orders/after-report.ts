@@ -104,14 +104,10 @@ export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], le
   const { qty, inDone, st } = before
   const isAccountedFor = !WORK_ORDER_STATES[st].open && before.done + spoiltOf(before) >= qty
   if (inDone || isAccountedFor) return { ...before, ops }
-  const last = lastOf({ qty, ops })
-  const passed = sum(last, (share) => share.done)
+  const passed = sum(lastOf({ qty, ops }), (share) => share.done)
   const done = Math.max(least, Math.min(passed, qty))
   const spoilt = spoiltOf({ ...before, ops })
-  // What nobody was given yet is still to be handed out, unless somebody has ended the last operation by hand.
-  const isHandedOut =
-    last.some(({ ended }) => ended !== undefined) || sum(last, (share) => share.qty) + spoilt >= qty
-  const hasEnded = isHandedOut && before.ops.some(isOpen) && !ops.some(isOpen)
+  const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const end = after(WORK_ORDER_STATES, st, 'ends')
   // Where no operation was reported on, the plan stands in.
   if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: end }

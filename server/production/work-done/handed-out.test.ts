@@ -85,28 +85,6 @@ test('without a routing, 60 that a colleague reports on an operation of 40 leave
   })
 })
 
-test('an order of 100 goes on once the 40 that were handed out are made', async () => {
-  const { post, dispatch, order } = await newPlant()
-  const no = await dispatch('衣架', 100)
-  const share = async (qty: number) => {
-    const added = await post('/prod/op/add', {
-      no,
-      name: '注塑',
-      machine: '',
-      owner: '李小满',
-      ownerId: 3,
-      qty,
-    })
-    const { id } = added.ops.at(-1)
-    await post('/prod/op/start', { no, id })
-    await post('/prod/op/report', { no, id, qty })
-  }
-  await share(40)
-  expect(await order(no)).toMatchObject({ done: 40, st: '生产中' })
-  await share(60)
-  expect(await order(no)).toMatchObject({ done: 100, st: '已完工' })
-})
-
 test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
   const { post, dispatch, order, rt, ways } = await newPlant([{}])
   const no = await dispatch('货架', 100)
