@@ -60,7 +60,6 @@ export const isPayout = ({ kind, name, approveType = 'manual', pays = name.inclu
 type PayingNode = Pick<FlowNode, 'kind' | 'name' | 'approveType' | 'pays'>
 export const namesOf = (people: readonly Pick<Who, 'name'>[]) => people.map(({ name }) => name).join('、')
 
-/** A node of one approver. */
 export function nodeOf(name: string, who: Who, more: Partial<FlowNode> = {}): FlowNode {
   const { id, emp, name: called } = who
   return { name, kind: '审批', mode: '单人', users: [{ id, ...(emp && { emp }), name: called }], ...more }

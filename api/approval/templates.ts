@@ -56,7 +56,6 @@ export const isClaimDocument = ({ template = '', type }: { template?: string; ty
 
 const CLAIMED: Field = { l: '报销金额', t: '金额', req: true }
 
-/** The fields with which a new template begins. */
 export const firstFields = (template: Pick<Template, 'id' | 'name'>): Field[] => [
   { l: '申请事由', t: '多行文本', req: true },
   ...(isClaim(template) ? [CLAIMED] : []),

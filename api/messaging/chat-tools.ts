@@ -39,7 +39,6 @@ export interface GroupMember {
 }
 
 export interface ChatToolsApi {
-  /** The members of the company's group. */
   'GET /corp/members': { data: GroupMember[] }
   /** `?ckey=`: the chat's messages that carry a file, oldest first. */
   'GET /corp/files': { data: Pick<CorpMessage, 'id' | 'at' | 'more'>[] }

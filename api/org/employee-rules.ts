@@ -10,7 +10,6 @@ export interface Scope {
   all: boolean
   /** The id of the department whose records they keep, if they keep any. */
   dept?: number
-  /** They head their department. */
   isHead?: boolean
   /** The ids of the departments below the one that they head. */
   below?: readonly number[]
@@ -68,7 +67,6 @@ export function workedIn(employee: Stay & { st?: EmployeeState }, month: string)
 }
 
 interface Contract {
-  /** The employee is on trial. */
   onTrial?: true
   endsSoon?: true
   ended?: true

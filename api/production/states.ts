@@ -7,7 +7,6 @@ type Tone = 'green' | 'blue' | 'amber' | 'red' | 'gray'
  */
 export type Work<State> = {
   tone: Tone
-  /** The work has begun. */
   begun?: true
   /** Once somebody has worked on it, or taken material for it. */
   begins?: State

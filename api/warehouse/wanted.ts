@@ -1,6 +1,5 @@
 /** The orders for which goods may leave a store, and from which they may come back. */
 
-/** What an order still wants of some goods. */
 export interface WantedGoods {
   /** The number of the work order, the sales order, the shipment whose goods were repaired, or the purchase order whose goods go back. */
   no: string

@@ -124,6 +124,9 @@ export function spread(...texts: View[]): TemplateResult {
   return html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
 }
 
+/** A sentence in a table's cell, which wraps there. */
+export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
+
 /** A text with a smaller one beneath it, for a table's cell. */
 export const twoLines = (text: View, small: View) => html`${text}<small class="under">${small}</small>`
 

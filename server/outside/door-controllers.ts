@@ -48,7 +48,6 @@ interface AcsEvent {
   attendanceStatus?: string
 }
 
-/** The passages since that time text. */
 export async function hikvisionPassages(controller: Controller, since: string) {
   const address = addressOf(controller, '/ISAPI/AccessControl/AcsEvent?format=json')
   const [startTime, endTime] = [since, timeText()].map((time) => `${time.replace(' ', 'T')}+08:00`)

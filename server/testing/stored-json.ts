@@ -13,7 +13,6 @@ export interface StoredJson {
   row: Record<string, unknown>
 }
 
-/** All JSON in the SQLite database of a folder. */
 export function* storedJson(folder: string): Generator<StoredJson> {
   const database = new Sqlite(join(folder, 'factory.db'), { readonly: true })
   const tables = database.prepare<[], string>(`select name from sqlite_schema where type = 'table'`).pluck()

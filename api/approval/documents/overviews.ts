@@ -3,7 +3,6 @@ import { yuan } from '../../money'
 import type { Who } from '../../org/who'
 import type { ApprovalDocument, Status } from './record'
 
-/** A document in a list. */
 export interface ApprovalItem extends Pick<
   ApprovalDocument,
   'no' | 'type' | 'source' | 'st' | 'by' | 'dept' | 'at' | 'hours' | 'limit' | 'noInv' | 'step'

@@ -24,7 +24,6 @@ export const DOCUMENT_STATES: Record<Status, Meaning> = {
 }
 export const stateOf = (st: Status) => DOCUMENT_STATES[st]
 
-/** The document as it is kept. */
 export interface StoredDocument {
   no: string
   /** The template's name. */

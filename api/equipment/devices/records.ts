@@ -52,7 +52,6 @@ export interface PointCheck {
   /** How many items the form had. */
   items: number
   note: string
-  /** The device until then. */
   before?: Pick<Device, 'st' | 'last' | 'next'>
   /** A colleague's repair that is for the same fault. Any other abnormal check has a repair of its own. */
   sharedRepair?: string

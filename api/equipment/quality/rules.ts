@@ -4,7 +4,6 @@ import type { InspectionResult } from '../states'
 
 export const DEFECT_TYPES = ['破损', '色差', '尺寸不符', '套印不准', '受潮', '其他'] as const
 
-/** The verdict of an inspection. */
 export function verdictOf(ok: number, ng: number): InspectionResult {
   if (!ng) return '合格'
   return ok ? '部分合格' : '不合格'

@@ -23,13 +23,11 @@ export const DEMO_MONTHS: Usage[] = [
   { budget: 660_000, used: 0 },
 ]
 
-/** What the item at `position` has used of its `budget` for month `m`. */
 export function demoItemUsage(m: number, position: number, budget: number, usedInYear: number) {
   if (m === DEMO_CALENDAR.month) return round(usedInYear > 0 ? usedInYear / m : budget * 0.72, 0)
   return round(budget * (0.62 + ((7 * m + 13 * position) % 100) / 250), 0)
 }
 
-/** What one department has used of its `monthly` budget in month `m`. */
 export function demoBudgetUsage(m: number, { dept, item, used }: Budget, monthly: number) {
   if (m >= DEMO_CALENDAR.month) return m === DEMO_CALENDAR.month ? round(used * 0.55, 0) : 0
   const seed = 7 * dept.length + 11 * item.length

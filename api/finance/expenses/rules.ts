@@ -28,7 +28,6 @@ export const hasData = ({ budget, used, docs }: ItemStats) => budget > 0 || used
 const yearOfItem = ({ budgets }: BudgetBook, item: string) =>
   totalOf(budgets.filter((row) => row.item === item))
 
-/** Each item's budget and usage in month `m`. */
 export function monthItems(book: BudgetBook, m: number): (Usage & { item: string })[] {
   return book.items.map(({ name: item, overrides }, position) => {
     const year = yearOfItem(book, item)
@@ -116,7 +115,6 @@ export function yearBudget(book: BudgetBook): Usage {
   return book.isDemo ? months : { ...months, budget: totalOf(book.budgets).budget }
 }
 
-/** The twelve months of one department's budget. */
 export function monthsOfBudget(book: BudgetBook, row: Budget): Usage[] {
   const budget = round(row.budget / 12, 0)
   return MONTHS.map((m) => ({

@@ -137,7 +137,6 @@ export function stepMeant<Step extends StepMark>(
 export const isLastStep = ({ steps }: Pick<Routing, 'steps'>, { id }: Pick<RoutingStep, 'id'>) =>
   steps.at(-1)?.id === id
 
-/** The unit in which a step's work is counted. */
 export function stepUnit(routing: Pick<Routing, 'unit'>, step: Pick<RoutingStep, 'outUnit'>) {
   return step.outUnit || routing.unit || '件'
 }

@@ -137,7 +137,6 @@ export function prepaymentFault({ supId, amt, proof }: NewPrepayment) {
   return proof.length ? undefined : '请上传打款凭证截图（银行回单/转账截图）'
 }
 
-/** The cash that a payment order takes. */
 export const cashOf = ({ amt, offset }: Pick<Payment, 'amt' | 'offset'>) => round(amt - offset)
 
 export function offsetFault(payment: Pick<Payment, 'amt' | 'offset'>, balance: number, amount: number) {

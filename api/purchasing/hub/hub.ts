@@ -37,7 +37,6 @@ export interface OrderDetail extends OrderFile {
 
 export interface AwaitedOrder extends Pick<Order, 'no' | 'sup' | 'expectDate'> {
   lines: UnpricedLine[]
-  /** How many receipts it has. */
   receipts: number
 }
 

@@ -21,7 +21,6 @@ export interface ReviewVersion {
   status: ReviewState
 }
 
-/** One version of a case. */
 export interface Review extends ReviewVersion {
   case_key: string
   name: string

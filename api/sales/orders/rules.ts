@@ -18,7 +18,6 @@ export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支�
 /** "义乌市场 · 王记" is a shop of "义乌市场". */
 export const marketOf = (name: string) => name.split('·')[0]!.trim()
 
-/** When the order was taken. */
 export const orderedAt = ({ tl }: SalesOrder) => tl[0]?.[1] ?? ''
 
 /** For finding a customer's orders or shipments. */

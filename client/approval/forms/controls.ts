@@ -13,7 +13,6 @@ import { searchable } from '../../kit/searchable'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
-/** The options of a table from keys to texts. */
 export const optionsOf = <Key extends string>(texts: Record<Key, View>) =>
   Object.entries(texts) as unknown as Options<Key>
 

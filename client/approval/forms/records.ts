@@ -7,7 +7,6 @@ export const TEMPLATES = mirror('templates', { copy: 'ly_tpl_v1' })
 export const FLOWS = mirror('flows', { copy: 'ly_flows_v1' })
 export const APPROVAL_PERM = mirror('approvalRights', { copy: 'ly_apprperm_v1' })
 
-/** The templates in the order in which they are shown. */
 export const templatesInOrder = () => TEMPLATES.toSorted((a, b) => a.order - b.order)
 
 export const isFlowAdmin = () => APPROVAL_PERM.some((rights) => mayDesign(rights, me()))

@@ -15,7 +15,6 @@ const hasLeft = (who: Who) => {
 
 const nameToday = (who: Who) => `${employeeOf(who)?.name ?? who.name}${hasLeft(who) ? '（已离职）' : ''}`
 
-/** A flow's people as they are called today. */
 export const namesToday = (people: readonly Who[]) => people.map(nameToday).join('、')
 
 /** "请假天数 > 3 且 提交部门 = 生产部", with the names of today. */

@@ -32,6 +32,3 @@ export function wayToRepair(
     isStopped(device) && repairs.find(({ dev, st }) => dev === device.id && REPAIR_STATES[st].open)
   return repair ? button('去维修', () => bringIntoSight(show('vDevices'), repair.id), look) : undefined
 }
-
-/** A sentence in a table's cell. */
-export const wrapped = (text: string) => html`<span class="wraps">${text}</span>`

@@ -96,7 +96,6 @@ function taskRow(task: PatrolTask) {
   })
 }
 
-/** A patrol that somebody is on. */
 interface Patrol {
   task: PatrolTask
   /** Results that were tapped and aren't stored yet: they show at once, and go if the back end doesn't take them. */

@@ -116,7 +116,6 @@ export function colourOf(name: string) {
   return COLOURS[Math.abs(sum) % COLOURS.length]!
 }
 
-/** The key of the user's chat with a colleague. */
 export const keyWith = (peer: number) => directKey(myId(), peer)
 
 /** The user id of the other one in a chat of two. */
@@ -144,7 +143,6 @@ export function directChat(name: string, peer?: number): Chat {
   return chat
 }
 
-/** The chat of the whole company. */
 export function companyChat(): Chat {
   const existing = CHATS.find(({ id }) => id === 'all')
   if (existing) return existing
@@ -176,7 +174,6 @@ export async function openChat(id: string, sought?: Sought) {
   return show('renderChat', id, sought)
 }
 
-/** The chat that the user has open. */
 export function chatOnScreen(): Chat | undefined {
   const [open] = isOpen('renderChat', 'vCorpChat') ? opened().step.values : []
   return CHATS.find(({ id }) => id === open)

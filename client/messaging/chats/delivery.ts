@@ -59,7 +59,6 @@ export function firstReceipt({ type, members }: Chat) {
   return type === '单聊' ? { readN: 0, total: 1 } : { readN: 1, total: members }
 }
 
-/** A message in one line. */
 export function lastLine({ t, code, file, voice }: Message) {
   if (voice) return `[语音] ${voice}"`
   if (code) return `[代码] ${code.text.replace(/\s+/g, ' ').slice(0, 20)}`

@@ -15,7 +15,6 @@ const LINES = [
   [`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '@岚峪 客户询 5 万册画册的价格，方便看一下吗？'],
 ] as const
 
-/** What the demonstration begins with. */
 export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000

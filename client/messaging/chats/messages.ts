@@ -243,7 +243,6 @@ export async function dropContent(chat: string, { kept, once }: Message) {
   if (kept) await STORE.remove(keyOf(chat, once!))
 }
 
-/** Removes a chat's messages from the device. */
 export async function deleteMessages(chat: string): Promise<boolean> {
   await loadAllMessages([chat])
   return inTurn(chat, async ({ first, last }) => {

@@ -84,7 +84,6 @@ function serverNoticeRow(notice: ServerNotice) {
   </div>`
 }
 
-/** Marks a notice read, and opens what it speaks of. */
 async function readAndOpen(id: number, subject: Open | undefined) {
   const read = settled(apiPost('/notice/read', { id }))
   if (!subject) return read.then(redraw)

@@ -17,7 +17,6 @@ const WAYS = [
   ['lechange', '乐橙云（大华，跨网络）'],
 ] as const
 
-/** The form for a new camera, or for one that is there. */
 export function editCamera(camera: Camera | undefined) {
   const inCloud = (): boolean => edit.draft.access_type !== 'direct'
   const edit = form({

@@ -72,9 +72,6 @@ export const allKnown = ({ no, qty, unit, among }: ProcessLog) =>
 export const apartNote = ({ apart }: { apart?: true }) =>
   apart ? '\n工单按另一单位计量，无法折算：已计工资，未计入工单进度' : ''
 
-/** A text that wraps within its table cell. */
-export const wrapping = (text: View) => html`<span class="wraps">${text}</span>`
-
 /** What the stock holds, in red when that is less than is needed. */
 export function stockCell(held: ReturnType<typeof heldFor>) {
   return toned(quantity(held), held.covers === undefined ? 'amber' : held.covers ? 'green' : 'red')
@@ -90,7 +87,6 @@ export const PICK_COLUMNS: [heading: string, cell: (request: PickRequest) => Vie
 export const partTimeTag = (mode: DutyMode) => mode === '兼管' && tag('兼管', 'amber')
 export const pickTag = ({ st }: PickRequest) => tag(st, PICK_STATES[st].tone)
 
-/** The status of a report or a field record. */
 export function decidedTag(status: ReportState | FieldRecordState) {
   return tag(status, { ...REPORT_STATES, ...FIELD_RECORD_STATES }[status].tone)
 }

@@ -3,7 +3,7 @@ import type { DataOf } from '../../../api/contract'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { shortTime } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { html, stack, actions, button, callout, card, heading, note } from '../../kit/page'
+import { html, stack, actions, button, callout, card, heading, note, wrapping } from '../../kit/page'
 import { askText, askWhich, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -15,7 +15,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw } from '../../shell/routing/routing'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { heldFor, storesFor, WEIGHTS } from '../goods'
-import { PICK_COLUMNS, pickTag, quantity, stockCell, wrapping } from './labels'
+import { PICK_COLUMNS, pickTag, quantity, stockCell } from './labels'
 
 export async function vPickAdmin() {
   const [{ waiting, issued }, counts] = await ready(

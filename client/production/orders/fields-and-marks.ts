@@ -91,9 +91,9 @@ export function teamChoices() {
 }
 
 /** A real company chooses among what its lines name. */
-function namedOr(named: string[], none = '—') {
-  const own = [...new Set(named)].filter((name) => name && name !== none)
-  return asOptions(own.length ? own : [none])
+function namedOr(named: string[]) {
+  const own = [...new Set(named)].filter((name) => name && name !== '—')
+  return asOptions(own.length ? own : ['—'])
 }
 
 /** A quantity above 0; `refusal` is what the user reads otherwise. */

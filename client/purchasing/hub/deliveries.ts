@@ -30,8 +30,8 @@ import { evidence, formSheet, sendUnless } from './forms-and-figures'
 import { loadArrival, loadOrder, refreshOrder } from './records'
 
 /** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */
-function perLine<Word extends string>(word: Word, label: string, values: number[], hint = label) {
-  const fields = values.map((value, at) => [`${word}${at}`, field.number(label, { value, hint })])
+function perLine<Word extends string>(word: Word, label: string, values: number[]) {
+  const fields = values.map((value, at) => [`${word}${at}`, field.number(label, { value, hint: label })])
   return Object.fromEntries(fields) as Record<`${Word}${number}`, ReturnType<typeof field.number>>
 }
 

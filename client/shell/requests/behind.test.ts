@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
 import { enter, openPage, standIns } from '../../testing/page'
 import { loadBehind } from './behind'
-import { isLoaded, mirror } from './mirrors'
+import { mirror } from './mirrors'
 import { drawScreen, show } from '../routing/routing'
 
 const ORDERS = mirror('orders')
 async function vErp() {
   const drawWhole = () => drawScreen(ORDERS.map(({ id }) => id).join())
-  if (isLoaded(ORDERS)) return drawWhole()
+  if (ORDERS.length) return drawWhole()
   drawScreen('A…')
   loadBehind([ORDERS], drawWhole)
 }

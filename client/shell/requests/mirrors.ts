@@ -126,9 +126,6 @@ export async function rowOf<Name extends ListName>(
   return reply.ok ? { ...reply, data: reply.data.rows[0] } : reply
 }
 
-/** Whether the page has the list, so that a load brings only what has changed. */
-export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded
-
 /** How many rows a list has, or how many belong to `of`, for a screen that shows nothing else of them. */
 export function countOf(list: ListName, of?: string) {
   return apiGet(`/lists/count?${new URLSearchParams({ list, ...(of && { of }) })}`)

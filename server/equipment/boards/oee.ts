@@ -1,4 +1,5 @@
 /** Overall equipment effectiveness, from what production has reported and the machines' days that were entered by hand. */
+import { foldedName } from '../../../api/names'
 import {
   type BoardsApi,
   type MachineDay,
@@ -17,7 +18,7 @@ import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { DEVICES } from '../devices/records'
-import { askIfToldBy, byDay, edit, isSameName, periodOf, plainName, read, since } from './period'
+import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -183,7 +184,7 @@ function shareRun(reported: Work[], machines: Work[]) {
  * units its output has.
  */
 function machinesOfDays(entered: readonly MachineDay[]) {
-  const days = groupBy(entered, ({ date, machine }) => `${date} ${plainName(machine)}`)
+  const days = groupBy(entered, ({ date, machine }) => `${date} ${foldedName(machine)}`)
   return [...days.values()].flatMap((ofDay) => {
     const { date, machine } = ofDay[0]!
     const planned = Math.max(...ofDay.map(({ plan_min }) => plan_min)) / 60

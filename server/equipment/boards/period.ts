@@ -1,6 +1,6 @@
 /** What both boards share: who may use them, and the days that they cover. */
 import { groupBy } from '../../../api/groups'
-import { narrow } from '../../../api/narrow'
+import { foldedName } from '../../../api/names'
 import { dayText, monthDay, shortDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany, List } from '../../base/lists'
@@ -12,8 +12,7 @@ export const read = { module: ['device', 'mes'] } as const
 export const edit = { ...read, edit: true } as const
 
 /** Whether two typed names mean the same thing, whatever blanks and wide signs they have. */
-export const isSameName = (one: string, other: string) => plainName(one) === plainName(other)
-export const plainName = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
+export const isSameName = (one: string, other: string) => foldedName(one) === foldedName(other)
 
 /**
  * Two people read one meter, or note one standstill, and their figures may differ slightly: the second is asked about each of

@@ -100,7 +100,6 @@ function sumsBy<Row extends Group>(groups: Row[], nameOf: (group: Row) => string
   return [...groupBy(groups, nameOf)].map(([name, alike]): GroupSum => [name, amountOf(alike)])
 }
 
-/** Who filed a claim, and from which department. */
 type Filer = Pick<ApprovalDocument, 'byId' | 'dept' | 'deptId'> & { filerDept: number }
 
 /** Tells a filer's department on the day of the claim. Older claims go by the present one, or where it was filed. */

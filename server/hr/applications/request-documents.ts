@@ -17,7 +17,7 @@ import {
   stateOf,
   type Status,
 } from '../../../api/approval/documents/record'
-import { EMPTY, HR_FIELDS } from '../../../api/approval/templates'
+import { HR_FIELDS } from '../../../api/approval/templates'
 import {
   type Leave,
   type LeaveEnd,
@@ -32,6 +32,7 @@ import { round } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { isEmployee, type Who } from '../../../api/org/who'
 import { daysBetween, daysFrom, dayText, instantOf } from '../../../api/times'
+import { filledIn } from '../../approval/documents/claim-figures'
 import { carryOut } from '../../approval/documents/decisions'
 import { fileDocument, onForm, onStatus } from '../../approval/documents/door'
 import { findDocument } from '../../approval/documents/store'
@@ -111,18 +112,15 @@ export async function submit<Row extends Leave | Overtime>(
   return row
 }
 
-const textIn = ({ vals }: ApprovalDocument, label: string) =>
-  vals[label] === EMPTY ? '' : (vals[label] ?? '')
-
 export const LEAVE: Kind<Leave> = {
   rows: LEAVES,
   leaders: INVITING,
   read(doc) {
-    const type = textIn(doc, '请假类型')
-    const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
+    const type = filledIn(doc, '请假类型')
+    const [from, to] = [filledIn(doc, '开始日期'), filledIn(doc, '结束日期')]
     if (!type || !from || !to) return undefined
-    const leave = checkedLeave({ type, from, to, reason: textIn(doc, '请假事由') })
-    const days = Number(textIn(doc, '请假天数') || leave.days)
+    const leave = checkedLeave({ type, from, to, reason: filledIn(doc, '请假事由') })
+    const days = Number(filledIn(doc, '请假天数') || leave.days)
     const edited = doc.valsLog.map(({ field }) => field)
     // The flow chooses its approvers by the number, and attendance counts the dates.
     if (days !== leave.days && !edited.length)
@@ -160,10 +158,10 @@ export const OVERTIME_WORK: Kind<Overtime> = {
   rows: OVERTIME,
   leaders: INVITING,
   read(doc) {
-    if (!textIn(doc, '加班时长')) return undefined
-    const hours = Number(textIn(doc, '加班时长'))
+    if (!filledIn(doc, '加班时长')) return undefined
+    const hours = Number(filledIn(doc, '加班时长'))
     if (!(Math.abs(hours) <= MOST_HOURS)) refuse(`加班时长请填 ${MOST_HOURS} 以内的数字`)
-    return checkedOvertime({ date: textIn(doc, '加班日期'), hours, reason: textIn(doc, '加班事由') })
+    return checkedOvertime({ date: filledIn(doc, '加班日期'), hours, reason: filledIn(doc, '加班事由') })
   },
   about: myself,
   async settle(change, row) {
@@ -178,9 +176,9 @@ export const TRANSFER: Kind<Transfer> = {
   // Moving people is for 管理层.
   leaders: HIRING,
   read(doc) {
-    const [from, to] = [textIn(doc, '原部门岗位'), textIn(doc, '调入部门岗位')]
-    const reason = textIn(doc, '调岗原因') || '（未填写）'
-    return to ? { from, to, date: textIn(doc, '生效日期'), reason, by: doc.by, byId: doc.byId } : undefined
+    const [from, to] = [filledIn(doc, '原部门岗位'), filledIn(doc, '调入部门岗位')]
+    const reason = filledIn(doc, '调岗原因') || '（未填写）'
+    return to ? { from, to, date: filledIn(doc, '生效日期'), reason, by: doc.by, byId: doc.byId } : undefined
   },
   async about(change, doc) {
     await enrolMembers(change)

@@ -202,10 +202,10 @@ export async function addDevice(sql: Sql, company: number, device: NewDevice) {
   return id
 }
 
-export const panelKey = (at: number, on = false) => ({ name: `键${at + 1}`, on })
+export const panelKey = (at: number) => ({ name: `键${at + 1}`, on: false })
 
 function firstState(type: DeviceType): DeviceState {
-  return type === 'multi_switch' ? { keys: [0, 1, 2].map((at) => panelKey(at)) } : {}
+  return type === 'multi_switch' ? { keys: [0, 1, 2].map(panelKey) } : {}
 }
 
 /** Reads a DP map. Any JSON is one; only an object's texts and numbers mean something. */

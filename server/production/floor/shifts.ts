@@ -166,7 +166,6 @@ export async function reportedShifts({ sql, session }: InCompany, from: string) 
   return rows.map(shiftOf).filter(({ outQty, bad }) => outQty || (outQty === undefined && bad !== undefined))
 }
 
-/** The shifts since that day that are over. */
 export async function shiftsOver({ sql, session }: InCompany, from: string) {
   const rows = await sql<Row>`
     select data, unit from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and hours > 0`

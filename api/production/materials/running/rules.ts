@@ -28,7 +28,6 @@ export const DAY_HOURS = 16
 /** The share of its rated power that a motor draws. */
 const MOTOR_LOAD = 0.85
 
-/** The key of a step's state. */
 export const stepKey = (lineId: string, { id }: Pick<LineStep, 'id'>) => `${lineId} ${id}`
 /** `at` is the step's position, from 0. */
 export const stepLabel = ({ name }: Pick<LineStep, 'name'>, at: number) => `${at + 1}.${name}`

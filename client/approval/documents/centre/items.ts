@@ -13,7 +13,6 @@ export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' 
 export const loadItems = (filter: Filter, { newest }: { newest: number }): Promise<Reply<ItemPage>> =>
   apiGet(`/approval/docs?${new URLSearchParams({ ...filter, most: String(newest) })}`)
 
-/** The button under a list that goes on. */
 export const moreButton = ({ list, count, more }: ItemPage, shown: Reach, reload?: () => unknown) =>
   shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
 

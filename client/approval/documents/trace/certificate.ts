@@ -120,7 +120,7 @@ function hashOf(text: string, start: number, factor: number) {
 }
 
 /** A decoration that looks like a QR code and is the same for the same text. It encodes nothing. */
-function pseudoQR(text: string, size = 110) {
+function pseudoQR(text: string) {
   const side = 25
   const corners = [
     [3, 3],
@@ -135,7 +135,7 @@ function pseudoQR(text: string, size = 110) {
     const isDark = ring <= 3 ? ring !== 2 : seed / 0x7f_ff_ff_ff > 0.52
     return isDark ? `M${x} ${y}h1v1h-1z` : ''
   })
-  return html`<svg width=${size} height=${size} viewBox="0 0 ${side} ${side}" shape-rendering="crispEdges">
+  return html`<svg width="110" height="110" viewBox="0 0 ${side} ${side}" shape-rendering="crispEdges">
     ${svg`<path d=${cells.join('')} />`}
   </svg>`
 }

@@ -63,7 +63,6 @@ interface Editor {
   choose(people: Partial<Editor['chosen']>): void
   node: ReturnType<typeof newNode>
   limit: ReturnType<typeof limitForm>
-  /** The draft has changed. */
   changed(): void
 }
 

@@ -4,7 +4,7 @@ import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { inLargeUnit, percent, roughYuan, round, roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
-import { button, card, panel, empty, notes } from '../../../kit/page'
+import { button, card, panel, empty, notes, wrapping } from '../../../kit/page'
 import { barRow, fmt, kpi, kpis } from '../../../kit/records'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
@@ -16,7 +16,7 @@ import { drawPage, to } from '../../../shell/routing/routing'
 import { bars } from '../../actions-and-people'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
 import { powerOf, valueOf } from '../figures'
-import { noDevices, toHome, wrapped } from '../device-notes'
+import { noDevices, toHome } from '../device-notes'
 import { categories, categoryName, deviceName, DEVICES } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
@@ -71,7 +71,7 @@ export async function vRepairStats() {
         [
           ['维修单', ({ id }) => id],
           ['设备', deviceName, 'name'],
-          ['故障', ({ fault }) => wrapped(fault)],
+          ['故障', ({ fault }) => wrapping(fault)],
           ['修复日期', ({ mendedAt }) => mendedAt && shortDay(mendedAt)],
           ['耗时', ({ durH }) => hours(durH), 'n'],
           ['成本', ({ cost }) => spent(cost), 'sum'],

@@ -9,7 +9,7 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { dayText, shortDay } from '../../../../api/times'
-import { html, button, link, links, step, ways, card, empty, note, notes } from '../../../kit/page'
+import { html, button, link, links, step, ways, card, empty, note, notes, wrapping } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
 import { field, form, section } from '../../../kit/form'
@@ -26,7 +26,7 @@ import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../actions-and-people'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, noDevices, toLedger, wayToRepair, wrapped } from '../device-notes'
+import { lineNote, missing, noDevices, toLedger, wayToRepair } from '../device-notes'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, lineName, loadOpenRepairs, MAINTENANCE_PLANS } from '../records'
 
@@ -74,7 +74,7 @@ export async function vDevices() {
           ['点检人', ({ by }) => by],
           ['日期', ({ at }) => shortDay(at)],
           ['项数', ({ items }) => items, 'n'],
-          ['结果', ({ result, note }) => [resultTag(result), note && small(wrapped(note))], 'state'],
+          ['结果', ({ result, note }) => [resultTag(result), note && small(wrapping(note))], 'state'],
           checks.rows.some(mayWithdraw) && [
             '操作',
             (check) => mayWithdraw(check) && link('撤回', () => withdrawCheck(check)),
@@ -123,7 +123,7 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
       ['产线', lineName],
-      ['故障描述', ({ fault }) => wrapped(fault)],
+      ['故障描述', ({ fault }) => wrapping(fault)],
       [
         '级别',
         ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue'),

@@ -3,7 +3,7 @@ import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/dev
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/records'
 import { shortDay } from '../../../../api/times'
-import { button, step, callout, card, empty } from '../../../kit/page'
+import { button, step, callout, card, empty, wrapping } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -15,7 +15,7 @@ import { ready, together } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, to } from '../../../shell/routing/routing'
 import { act } from '../../actions-and-people'
-import { toLedger, wrapped } from '../device-notes'
+import { toLedger } from '../device-notes'
 import { planColour, planTag } from '../tags'
 import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
@@ -80,7 +80,7 @@ function logTable({ rows: log, more }: { rows: Maintenance[]; more: boolean }) {
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
       ['类型', ({ type }) => type],
-      ['保养项', ({ items }) => wrapped(items)],
+      ['保养项', ({ items }) => wrapping(items)],
       ['执行人', ({ by }) => by],
       ['日期', ({ at }) => shortDay(at)],
     ],

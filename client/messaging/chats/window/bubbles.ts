@@ -107,7 +107,6 @@ function content(chat: Chat, message: Message): View {
     <p class="bubble" tabindex="0" @click=${openMenu}>${withMentions(t, at)}</p>`
 }
 
-/** The text with its mentions marked. */
 function withMentions(text: string, names: readonly string[] = []): View {
   if (!names.length) return text
   // The longer of two names that begin alike is meant where it stands.
@@ -225,7 +224,6 @@ function swallow(event: Event) {
   event.stopPropagation()
 }
 
-/** A voice message in the chat, and playing it. */
 let playing: { message: Message; audio: HTMLAudioElement } | undefined
 
 function voiceBubble(chat: Chat, message: Message) {

@@ -18,7 +18,6 @@ interface Speeds {
   line: NonNullable<ReturnType<typeof lineOf>>
   /** What stands on the back end. Adding and removing a step change it at once. */
   stored: StepSpeed[]
-  /** One form for each step. */
   rows: StepRow[]
   added: ReturnType<typeof newStepForm>
   editor: Editor

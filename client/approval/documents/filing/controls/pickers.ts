@@ -23,22 +23,15 @@ export function myPlace() {
   return { id, emp: no, dept, deptId, pos }
 }
 
-interface Among {
-  /** Offers only some of the employees, such as those with an account: `({ userId }) => !!userId`. */
-  only?: (employee: Employee) => boolean
-}
-
 /** One person with their department; null after "清空", and undefined when the sheet was only closed. */
-export function pickPerson({ only = () => true }: Among = {}) {
+export function pickPerson() {
   return pickOne('👤 选择人员', syncEmployees(), () =>
-    workingEmployees()
-      .filter(only)
-      .map((each) => ({
+    workingEmployees().map((each) => ({
         group: deptOf(each),
         name: each.name,
         sub: each.pos,
         value: { ...whoIs(each), dept: deptOf(each) },
-      })),
+    })),
   )
 }
 
@@ -54,8 +47,8 @@ export function pickDept() {
   )
 }
 
-/** Several people of the address book, in its order; none when the sheet was only closed. */
-export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Who[]> {
+/** Several people of the address book, or `only` some of it, in its order; none when the sheet was only closed. */
+export function openPeoplePicker({ only = (_: Employee) => true } = {}): Promise<Who[]> {
   return new Promise((done) => {
     const marked = new Set<string>()
     let chosen: Who[] = []
