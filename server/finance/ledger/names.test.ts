@@ -101,12 +101,21 @@ test('vouchers leave out the place and the kind of a firm, where only one is cal
 test('an invoice that somebody may have paid isn’t paid by one tap, whoever the payment names', async () => {
   const { supplier, post, get, buy, voucher } = await opened('2202', '老王五金')
   const { sku } = await post('/mat/save', material({ name: '铰链', price: 9 }))
-  await buy(await supplier('老王五金'), sku, 100, 9)
+  const vid = await supplier('老王五金')
+  await buy(vid, sku, 100, 9)
   await voucher('2202', '1002', 900, '付王师傅货款')
   const paper = { ...PAPER, seller: '老王五金', number: '20000001', amount: 796.46, tax: 103.54 }
   await post('/fin/invoice/save', paper)
   const { list, pays } = await get('/fin/invoice/to-book')
   expect([pays, list[0].isSure]).toEqual([0, false])
+  // The next invoice comes to as much, and that payment was for this one.
+  await post('/fin/invoice/to-voucher', { ids: [list[0].id] })
+  await buy(vid, sku, 100, 9)
+  await post('/fin/invoice/save', { ...paper, number: '20000002' })
+  expect(await get('/fin/invoice/to-book')).toMatchObject({
+    list: [{ isSure: true }],
+    sellers: [{ paid: 'owed' }],
+  })
 })
 
 test('what was written off comes back, also where the customer has another name by then', async () => {

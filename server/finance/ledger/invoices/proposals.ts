@@ -264,6 +264,10 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
     const isAtHub = !each.purpose.isPaid && each.purpose.items.some((item) => item.isAtHub)
     each.isOwed = isAtHub || (key !== 'paid' && dues[at]! > 0 && !each.pays && !each.ahead)
   }
+  // That payment has its invoice now, and is proposed for no other one.
+  const paid = all.find((each) => dueOf(each) > 0)
+  if (unclear && paid && key === 'paid')
+    paid.purpose = { ...paid.purpose, items: [...paid.purpose.items, { ...unclear, cents: 0 }] }
   return { payments: total ? payments : [], paid: key, pays }
 }
 
