@@ -43,7 +43,8 @@ function compile(lines: string[]) {
       JSON.stringify({
         extends: join(ROOT, 'tsconfig.json'),
         include: [],
-        files: ['typed.ts'],
+        // What subsystems tell each other of is declared in many files.
+        files: ['typed.ts', join(ROOT, 'server/subsystems.ts')],
         compilerOptions,
       }),
     )
