@@ -27,10 +27,10 @@ export function myPlace() {
 export function pickPerson() {
   return pickOne('👤 选择人员', syncEmployees(), () =>
     workingEmployees().map((each) => ({
-        group: deptOf(each),
-        name: each.name,
-        sub: each.pos,
-        value: { ...whoIs(each), dept: deptOf(each) },
+      group: deptOf(each),
+      name: each.name,
+      sub: each.pos,
+      value: { ...whoIs(each), dept: deptOf(each) },
     })),
   )
 }
@@ -48,7 +48,9 @@ export function pickDept() {
 }
 
 /** Several people of the address book, or `only` some of it, in its order; none when the sheet was only closed. */
-export function openPeoplePicker({ only = (_: Employee) => true } = {}): Promise<Who[]> {
+export function openPeoplePicker({
+  only = () => true,
+}: { only?: (employee: Employee) => boolean } = {}): Promise<Who[]> {
   return new Promise((done) => {
     const marked = new Set<string>()
     let chosen: Who[] = []
