@@ -108,7 +108,7 @@ test('whoever has changed since is submitted in one document, which asks for the
   expect((await boss.call('POST /approval/resubmit', { no: again.no })).msg).toContain(last.no)
   const { 本次转账: transfer, 核算说明: told } = await pass(last.no)
   expect([transfer, told]).toEqual([
-    '¥-934',
+    '-¥934',
     '已核算过、只转差额的 2 人：E101（其他扣款 ¥0 → ¥1,000）、E102（基本工资 ¥1,920 → ¥2,000）',
   ])
   expect((await slips()).filter(({ payable, st }) => payable && st === '待发放')).toHaveLength(2)
