@@ -53,6 +53,7 @@ export async function vSalary(wanted = '') {
     calculationPanels(sheet),
     submittedAlone(slips),
     outdated(slips),
+    changedSincePay(slips),
     kpis(
       kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
       kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
@@ -105,7 +106,7 @@ const lateMonth = (month: string) =>
 /** So many are named with their reasons. */
 const NAMED = 5
 
-function named(slips: Slip[], key: 'why' | 'outdated') {
+function named(slips: Slip[], key: 'why' | 'outdated' | 'since') {
   const lines = slips.slice(0, NAMED).map(({ name, [key]: why }) => `${name}：${why}`)
   return [...lines, ...(slips.length > NAMED ? [`…… 共 ${slips.length} 人`] : [])].join('\n')
 }
@@ -125,6 +126,12 @@ function outdated(slips: Slip[]) {
   const hidden = slips.filter((slip) => slip.outdated)
   const text = `✍ 手工填写后，本月的记录又有变动，工资条仍按填写的发放。要按记录发放的，请点「编辑」重算`
   return hidden.length > 0 && callout(`${text}\n${named(hidden, 'outdated')}`, 'amber')
+}
+
+function changedSincePay(slips: Slip[]) {
+  const changed = slips.filter(({ since }) => since)
+  const text = `💰 发放后，本月的记录又有变动\n${named(changed, 'since')}\n未签收的可「撤回」，重新提交核算，只补或扣回差额；已签收的请计入下个月的工资条`
+  return changed.length > 0 && callout(text, 'amber')
 }
 
 /** One panel for each department that was submitted: its newest calculation. */

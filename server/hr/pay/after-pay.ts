@@ -76,22 +76,34 @@ export const tellOfPaidStay: Hears['stayChanged'] = async (change, { no, name, d
   await tellIfPaid(change, { emp: no, name }, owed, LATER)
   if (!last) return
   const month = monthBefore(last, -1)
-  const next = slips.find((slip) => slip.month === month)
-  const before = next?.overpaid ?? 0
-  if (overpaid === before) return
-  const unpaid = { st: '待发放' as const, paidAt: '', confirmAt: '', note: '', typed: {} }
-  const { typed, ...slip }: KeptSlip = next ?? { no, name, dept, pos, month, ...unpaid }
-  // Whoever does the pay may have let them keep it.
-  const deduct = Math.max(0, round((typed.deduct ?? 0) + overpaid - before))
-  await keepSlip(change, {
+  const unpaid = { st: '待发放', paidAt: '', confirmAt: '', note: '', typed: {} } as const
+  const fresh: KeptSlip = { no, name, dept, pos, month, ...unpaid }
+  const next = slips.find((slip) => slip.month === month) ?? fresh
+  if (overpaid === (next.overpaid ?? 0)) return
+  await takeBackWith(change, next, overpaid)
+  if (!overpaid) return
+  const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`
+  await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表', `${month} ${no}`)
+}
+
+/** A slip proposes to take back so much of what earlier ones have paid. Whoever does the pay may have let them keep some of it. */
+function takeBackWith(change: Acting, { typed, ...slip }: KeptSlip, overpaid: number) {
+  const deduct = Math.max(0, round((typed.deduct ?? 0) + overpaid - (slip.overpaid ?? 0)))
+  return keepSlip(change, {
     ...slip,
     note: overpaid ? `离职前多发 ${money(overpaid)}，待扣回` : '',
     overpaid: overpaid || undefined,
     typed: { ...typed, deduct: deduct || undefined },
   })
-  if (!overpaid) return
-  const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`
-  await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表', `${month} ${no}`)
+}
+
+/** A slip that is withdrawn is paid anew without what was too much, so no later one takes that back as well. */
+export async function settleWithdrawn(change: Acting, slip: FixedSlip) {
+  const later = await keptSlips(change, { from: monthBefore(slip.month, -1), no: slip.no })
+  const next = later.find((each) => each.overpaid && isOpen(each))
+  if (!next) return
+  const others = round(next.overpaid! - (await paidTooMuch(change, slip)))
+  await takeBackWith(change, next, Math.max(0, others))
 }
 
 /**

@@ -176,8 +176,9 @@ export async function approvalsIn(reading: InCompany, month: string) {
       const before = approved.get(slip.no)
       const isWaiting = all.some(({ st, figures }) => stateOf(st).waits && figures[slip.no])
       if (!isOpen(slip) || isWaiting || (before && haveSameFigures(before, slip))) return undefined
-      if (before) return changesOf(before, slip)
-      if (!isOver(reading, month) && !isWorking(employee)) return '已离职，可先发放'
+      const hasLeft = !isWorking(employee)
+      if (before) return `${hasLeft ? '已离职，' : ''}${changesOf(before, slip)}`
+      if (!isOver(reading, month) && hasLeft) return '已离职，可先发放'
       const isCalculated = passed.some(
         ({ emp, deptId = employee.deptId }) => !emp && deptId === employee.deptId,
       )
@@ -187,7 +188,7 @@ export async function approvalsIn(reading: InCompany, month: string) {
 }
 
 /** What has moved in a slip, and why. The other figures follow from these, and the first of them is told where none of these has. */
-function changesOf(before: Figures, slip: Payslip) {
+export function changesOf(before: Figures, slip: Payslip) {
   const moved = FIGURE_KEYS.filter((key) => before[key] !== slip[key])
   const causes = moved.filter((key) => ['base', 'ot', 'bonus', 'deduct'].includes(key))
   const changes = (causes.length ? causes : moved.slice(0, 1)).map((key) => {

@@ -114,6 +114,22 @@ test('whoever has changed since is submitted in one document, which asks for the
   expect((await slips()).filter(({ payable, st }) => payable && st === '待发放')).toHaveLength(2)
 })
 
+test('what changes after payday is named, and a slip that is withdrawn for it is paid without what was too much', async () => {
+  const since = async () => (await slips()).flatMap((slip) => (slip.since ? [[slip.no, slip.since]] : []))
+  expect(await since()).toEqual([])
+  const state = { no: 'E103', day: '2027-02-03', account: false }
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职' })
+  expect(await since()).toEqual([['E103', '基本工资 ¥8,700 → ¥1,305']])
+  const next = async () => (await boss.must('GET /hr/pay/sheet?month=2027-03')).slips as PaySheet['slips']
+  const isTakenBack = async () => (await next()).some(({ no, note }) => no === 'E103' && note)
+  expect(await isTakenBack()).toBe(true)
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E103' })
+  expect(await isTakenBack()).toBe(false)
+  expect((await slipOf('E103')).why).toBe('已离职，基本工资 ¥8,700 → ¥1,305')
+  await boss.must('POST /hr/emp/state', { ...state, st: '在职' })
+  await boss.must('POST /hr/pay/pay', { month, no: 'E103' })
+})
+
 test('who stays away after payday is named with the next month', async () => {
   const days = daysOfMonth(month).filter(isWorkDay)
   await app.database.change(async ({ sql }) => {

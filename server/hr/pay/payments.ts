@@ -32,7 +32,8 @@ import { notify } from '../../messaging/notices'
 import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { type ApprovalApi, approvalsIn, hasSalaryFlow, severalOf } from './approval'
+import { settleWithdrawn } from './after-pay'
+import { type ApprovalApi, approvalsIn, changesOf, hasSalaryFlow, severalOf } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
 import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
@@ -85,7 +86,10 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
           const employee = employees.get(slip.no)!
           const outdated =
             reckon && slip.facts && isOpen(slip) ? outdatedBy(reckon(employee, {}), slip) : undefined
-          return { ...slip, payable, why: whyAlone(slip, employee), outdated, own: !touches(slip) }
+          const why = whyAlone(slip, employee)
+          const isPaid = reckon && !isOpen(slip)
+          const since = isPaid ? changesSincePay(reckon(employee, slip.typed), slip) : undefined
+          return { ...slip, payable, why, outdated, since, own: !touches(slip) }
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
@@ -136,6 +140,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
+      await settleWithdrawn(change, slip)
       await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
@@ -193,6 +198,16 @@ function outdatedBy(now: Figures, { typed, facts }: FixedSlip) {
     (key) => `${FIGURES[key]}填的是 ${money(typed[key]!)}，按本月记录现为 ${money(now[key])}`,
   )
   return texts.join('，') || undefined
+}
+
+/**
+ * What this month has brought since a slip of it was paid, as before a long holiday. Pieces come with the next pay by
+ * themselves.
+ */
+function changesSincePay(now: Figures, slip: FixedSlip) {
+  const isSettled = slip.byHand || slip.pieces || slip.month !== thisMonth()
+  const hasMoved = (['base', 'ot', 'deduct'] as const).some((key) => now[key] !== slip[key])
+  return !isSettled && hasMoved ? changesOf(slip, { ...slip, ...now }) : undefined
 }
 
 /** What the caller may pay now of what they ask for: one slip, or all of the month. */

@@ -57,7 +57,7 @@ export async function payScopeOf(reading: Acting) {
 
 /**
  * A month's slips of the people whose pay the caller sees, or of `only` one of them, in the order of the employees. Where
- * any is open, `reckon` and `workOf` tell the facts behind it.
+ * any is open, or the month goes on, `reckon` and `workOf` tell the facts behind it.
  */
 export async function payrollOf(reading: Acting, month: string, only?: string) {
   const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(checkedMonth(month)))
@@ -69,8 +69,9 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
     (each) =>
       (only === undefined || each.no === only) && sees(each) && (keptOf.has(each.no) || hasSlip(each)),
   )
-  // The slips of a month that is settled ask for no facts.
-  const isSettled = listed.every(({ no }) => keptOf.has(no) && !isOpen(keptOf.get(no)!))
+  // The slips of a month that is over and settled ask for no facts.
+  const isSettled =
+    month !== thisMonth() && listed.every(({ no }) => keptOf.has(no) && !isOpen(keptOf.get(no)!))
   const { reckon, workOf } = isSettled ? {} : await reckoningOf(reading, month, employees, only)
   const slips = listed.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
