@@ -17,7 +17,7 @@ import type { ProductionApi } from './production'
 import type { PurchasingApi } from './purchasing'
 import type { SalesApi } from './sales'
 import type { ShellApi } from './shell'
-import type { Twin } from './twins'
+import type { Twin } from './same-event'
 import type { WarehouseApi } from './warehouse'
 import type { WorkbenchApi } from './workbench'
 

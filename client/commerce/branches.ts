@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../shell/requests/rest'
 import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { saved, service, together } from '../shell/requests/service'
-import { askWhatCameBack, deleteAfter, placeMark, statusButtons, statusTag } from './merchant-orders'
+import { askWhatCameBack, sendAfterAsking, placeMark, statusButtons, statusTag } from './merchant-orders'
 
 const TABS = [
   ['orders', '接单'],
@@ -131,7 +131,7 @@ function orderRow(order: BranchOrder) {
       qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order), 'small'),
       button(
         '删',
-        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id })),
+        () => sendAfterAsking('删除该订单？', () => apiPost('/store/orders/del', { id })),
         'small danger',
       ),
     ],
@@ -145,7 +145,7 @@ const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: Br
 
 function storesTab(list: Branch[]) {
   const remove = ({ id }: Branch) =>
-    deleteAfter('删除该门店？（不影响已有订单）', () => apiPost('/store/del', { id }))
+    sendAfterAsking('删除该门店？（不影响已有订单）', () => apiPost('/store/del', { id }))
   const storeRow = (store: Branch) =>
     row({
       title: store.name,

@@ -10,7 +10,7 @@ import { myCompany, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
-import { deleteAfter, handOut, statusTag } from './merchant-orders'
+import { sendAfterAsking, handOut, statusTag } from './merchant-orders'
 import { askText, say } from '../kit/dialogs'
 import { yuan, typedNumber } from '../../api/money'
 
@@ -94,7 +94,7 @@ function inquiryRow(inquiry: Inquiry) {
       ),
       button(
         '删',
-        () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id })),
+        () => sendAfterAsking('删除该询价单？', () => apiPost('/portal/orders/del', { id })),
         'small danger',
       ),
     ],

@@ -39,7 +39,7 @@ export function statusButtons<Status extends string>(
   )
 }
 
-export async function deleteAfter(question: string, request: () => Promise<Reply>) {
+export async function sendAfterAsking(question: string, request: () => Promise<Reply>) {
   if (await ask(question)) await saved(request())
 }
 

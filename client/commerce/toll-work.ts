@@ -14,7 +14,7 @@ import { reach } from '../shell/requests/reach'
 import { saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { here, redraw } from '../shell/routing/routing'
-import { deleteAfter, statusTag } from './merchant-orders'
+import { sendAfterAsking, statusTag } from './merchant-orders'
 import { loadDirectory } from '../sales/customers/records'
 import { field, form } from '../kit/form'
 
@@ -100,7 +100,7 @@ function orderRow(order: TollOrder) {
       button('登记加工', () => noteProgress(order), done && !unbilled ? 'small' : 'small main'),
       button(
         '删除',
-        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id })),
+        () => sendAfterAsking('删除该加工单？', () => apiPost('/oem/orders/del', { id })),
         'small danger',
       ),
     ],

@@ -1,7 +1,7 @@
 /** A page and what it is made of: its head, cards, notes, buttons, and what is told in passing. */
 import { narrow } from '../../api/narrow'
 import { html as template, nothing, type TemplateResult } from 'lit-html'
-import { onceFor } from '../../api/once-for'
+import { madeOnce } from '../../api/made-once'
 import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
 import { recordKey, type RecordKey } from './record-key'
@@ -18,7 +18,7 @@ export const html: typeof template = (strings, ...values) => {
 const drawn = (view: View): View => (view === false ? nothing : Array.isArray(view) ? view.map(drawn) : view)
 
 /** Which values of a template stand in the page, and not in a tag. */
-const contentsOf = onceFor((strings: TemplateStringsArray) => {
+const contentsOf = madeOnce((strings: TemplateStringsArray) => {
   let text = ''
   return strings.map((part) => ((text += part), text.lastIndexOf('<') <= text.lastIndexOf('>')))
 })

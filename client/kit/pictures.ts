@@ -1,6 +1,6 @@
 /** Choosing, scaling and showing pictures. */
 import { type TemplateResult } from 'lit-html'
-import { onceFor } from '../../api/once-for'
+import { madeOnce } from '../../api/made-once'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
@@ -81,7 +81,7 @@ interface Strip extends Choice {
 }
 
 /** Which parts of the page show a list of photos. */
-const shownIn = onceFor((_photos: string[]): Parts => new Set())
+const shownIn = madeOnce((_photos: string[]): Parts => new Set())
 
 /** The photos of a form: each opens full screen and has a "×", the last tile adds one. It changes the list itself. */
 export function photoStrip(photos: string[], options: Strip = {}): TemplateResult {

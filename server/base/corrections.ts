@@ -8,7 +8,7 @@ import { dayText, isWorkDay, shortDay } from '../../api/times'
 import type { Caller } from './caller'
 import type { Sql } from './database'
 import { Refusal } from './refusal'
-import type { Entry } from './twins'
+import type { Entry } from './same-event'
 
 /** What something is about. What is entered anew shares a name with the mistake, or is at most as much of something: it may come in parts. */
 export interface Subject {

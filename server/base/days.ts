@@ -1,6 +1,6 @@
 import { dayText, isDay } from '../../api/times'
 import { refuse } from './refusal'
-import { countOn, dayOf, type Entering } from './twins'
+import { countOn, dayOf, type Entering } from './same-event'
 
 /** A day that somebody typed, as YYYY-MM-DD; an empty text for an empty field. Refuses a day that the calendar lacks. */
 export function checkedDay(day: string | null, label: string) {

@@ -6,7 +6,7 @@ import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
 import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
-import { onceFor } from '../../api/once-for'
+import { madeOnce } from '../../api/made-once'
 
 interface Entry<Row> {
   place: number
@@ -133,7 +133,7 @@ class Memory {
   }
 }
 
-const memoryFor = onceFor((database: Database) => new Memory(database))
+const memoryFor = madeOnce((database: Database) => new Memory(database))
 
 /** The `sql` of one GET, or of one change. */
 interface Remembering {

@@ -3,7 +3,7 @@
  */
 import { groupBy } from '../../api/groups'
 import { heldRows, type Origin } from './held-rows'
-import { onceFor } from '../../api/once-for'
+import { madeOnce } from '../../api/made-once'
 import { type InCompany, type Key, type StoredRows } from './list-rows'
 
 interface Kind<Row> {
@@ -44,7 +44,7 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
 
   function derivedBy<Derived>(at: number) {
     // The rows in memory stay the same array until one changes.
-    const answersIn = onceFor((rows: readonly unknown[][]): readonly Derived[] =>
+    const answersIn = madeOnce((rows: readonly unknown[][]): readonly Derived[] =>
       rows.map(({ [at]: answer }) => answer as Derived).filter((answer) => answer !== undefined),
     )
     return async (reading: InCompany) => {
@@ -91,7 +91,7 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
  * is sorted out once after each change.
  */
 export function sortedOut<Answer, Name extends Key>(keysOf: (answer: Answer) => readonly Name[]) {
-  const sorted = onceFor((answers: readonly Answer[]) => {
+  const sorted = madeOnce((answers: readonly Answer[]) => {
     const all = answers.flatMap((answer) => keysOf(answer).map((key) => ({ key, answer })))
     return groupBy(all, ({ key }) => key)
   })

@@ -2,7 +2,7 @@
  * A price that changes holds from today, and leaves alone what was entered until now. One that was mistyped has never held: what was
  * entered with it is put right where it is by now. Only its user knows which, and is asked where anything was.
  */
-import { type Entering, isSame } from './twins'
+import { type Entering, isSame } from './same-event'
 
 /**
  * `what` has the price, or another `figure`, and `used` says what was entered with the former one: "3 条报工". One that was

@@ -1,4 +1,4 @@
-import type { Twin } from '../../api/twins'
+import type { Twin } from '../../api/same-event'
 import type { Change } from './database'
 
 /** Ends a request with a text for the user. What the request changed is undone. */

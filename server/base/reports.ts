@@ -3,7 +3,7 @@ import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
 import { memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
-import { onceFor } from '../../api/once-for'
+import { madeOnce } from '../../api/made-once'
 
 /** So many companies' reports are kept, those that were asked for last. */
 const MOST = 20
@@ -17,7 +17,7 @@ export function reckonedFrom<Report>(
   reckon: (reading: InCompany) => Promise<Report>,
 ) {
   type Kept = Map<number, { from: string; report: Report }>
-  const keptIn = onceFor((_memory: object): Kept => new Map())
+  const keptIn = madeOnce((_memory: object): Kept => new Map())
   return async (reading: InCompany) => {
     const { company } = reading.session
     const memory = memoryOf(reading.sql)

@@ -1,11 +1,11 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
-import { againTables } from './again'
+import { againTables } from './hung-pages'
 import { jobsTables } from './jobs'
-import { answersTables } from './once'
+import { answersTables } from './request-keys'
 import { listsTables } from './lists'
 import { madeIn } from './made-in'
 import { numbersTables } from './numbers'
-import { twinsTables } from './twins'
+import { twinsTables } from './same-event'
 import { upgradesTables } from './upgrades'
 
 export const baseTables: Record<string, string[]> = {

@@ -25,7 +25,7 @@ import { putRow } from '../base/rows'
 import type { Teller } from '../base/subsystem'
 import { checkedName } from '../org/people'
 import { dropTakings, lowerTakings, setTakings } from '../park/store/costs'
-import { deletion, mustFind, MOST_LISTED, waitSince } from './checks'
+import { deletion, mustFind, MOST_LISTED, waitSince } from './rows'
 
 export const branchesTables = [
   `create table branches (

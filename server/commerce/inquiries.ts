@@ -11,7 +11,7 @@ import { counted, type Waiting } from '../base/subsystem'
 import { states } from '../base/database'
 import { madeIn } from '../base/made-in'
 import { settleNoticesOf } from '../messaging/notices'
-import { deletion, mustFind, MOST_LISTED } from './checks'
+import { deletion, mustFind, MOST_LISTED } from './rows'
 
 const WAITING = states(INQUIRY_STATES, 'waiting')
 export const inquiriesTables = madeIn(

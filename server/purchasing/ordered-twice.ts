@@ -4,7 +4,7 @@
  */
 import { shortDay } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { isSame, isToldApart } from '../base/twins'
+import { isSame, isToldApart } from '../base/same-event'
 import { stockRowOf } from '../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../warehouse/stock/units'
 

@@ -9,7 +9,7 @@ import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
 import { namesOf, stopsAt } from '../flows'
 import { type Who, idsOf } from '../../org/who'
-import { valuesFault } from './checks'
+import { valuesFault } from './faults'
 import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
 import { MODIFIED, modifiableIn, modifyFault } from './modifying'
 import {

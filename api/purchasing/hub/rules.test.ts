@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../times'
-import { offsetFault, purchaseInvoiceFault, receiptFault, shipmentFault } from './checks'
+import { offsetFault, purchaseInvoiceFault, receiptFault, shipmentFault } from './faults'
 import { drawOn, orderFigures, orderLines, offsetState } from './figures'
 import type { NewReceipt } from './hub'
 import type { OrderFile, PurchaseInvoice } from './records'

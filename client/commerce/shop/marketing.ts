@@ -10,7 +10,7 @@ import { row, rows, tinted, kpi, kpis } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
-import { deleteAfter, placeMark } from '../merchant-orders'
+import { sendAfterAsking, placeMark } from '../merchant-orders'
 import { type Around, type Body, office } from './office'
 import { redraw } from '../../shell/routing/routing'
 
@@ -61,7 +61,7 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
 
 function couponRow(coupon: Coupon) {
   const { id, name, taken, total, used, end_date } = coupon
-  const remove = () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }))
+  const remove = () => sendAfterAsking('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }))
   return row({
     title: html`${couponHeadline(coupon)} <small>${name}</small>`,
     text: dotted(

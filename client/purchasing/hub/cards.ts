@@ -3,7 +3,7 @@ import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
-import { cashOf } from '../../../api/purchasing/hub/checks'
+import { cashOf } from '../../../api/purchasing/hub/faults'
 import { balanceOf, offsetState } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,

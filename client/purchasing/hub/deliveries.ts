@@ -1,6 +1,6 @@
 /** The forms for a supplier's shipment and for the receipt of goods. */
 import { sum } from '../../../api/money'
-import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
+import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/faults'
 import { orderLines } from '../../../api/purchasing/hub/figures'
 import type { AwaitedOrder, NewReceipt } from '../../../api/purchasing/hub/hub'
 import type { OrderLine, Signer } from '../../../api/purchasing/hub/records'

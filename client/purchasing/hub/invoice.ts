@@ -1,7 +1,7 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { sum, yuan } from '../../../api/money'
-import { invoiceLeft, purchaseInvoiceFault, withoutOverpaid } from '../../../api/purchasing/hub/checks'
+import { invoiceLeft, purchaseInvoiceFault, withoutOverpaid } from '../../../api/purchasing/hub/faults'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
 import { openReceipts } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail } from '../../../api/purchasing/hub/hub'

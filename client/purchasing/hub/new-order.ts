@@ -1,4 +1,4 @@
-import { orderFault } from '../../../api/purchasing/hub/checks'
+import { orderFault } from '../../../api/purchasing/hub/faults'
 import type { HubTotals } from '../../../api/purchasing/hub/hub'
 import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'

@@ -2,7 +2,7 @@
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
-import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
+import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/faults'
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail } from '../../../api/purchasing/hub/hub'

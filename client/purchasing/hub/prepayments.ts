@@ -1,6 +1,6 @@
 /** Money paid ahead to a supplier, and its offset against a payment order. */
 import { yuan } from '../../../api/money'
-import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
+import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/faults'
 import { PREPAY_WAYS, REFUND_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Prepayment } from '../../../api/purchasing/hub/records'

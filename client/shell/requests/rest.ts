@@ -133,7 +133,7 @@ async function answerTo(method: Method, path: string, body: unknown, options: Op
   }
   const reply = await exchanged(json)
   answered(reply)
-  return 'twin' in reply ? (await import('./twins')).afterTwin(reply, json, exchanged) : reply
+  return 'twin' in reply ? (await import('./same-event')).afterTwin(reply, json, exchanged) : reply
 }
 
 const ofChanges = new WeakSet<object>()

@@ -10,7 +10,7 @@ import { lastPress, nameOf, type Press } from '../routing/press'
 import { newKey } from './request-keys'
 import { device, onUnlock, personalKey, raw, UNSENT_CHANGES } from '../storage/device'
 import { unsaved } from '../storage/unsaved'
-import { afterTwin } from './twins'
+import { afterTwin } from './same-event'
 
 interface Request {
   method: string

@@ -1,7 +1,7 @@
 /** Filing a form, and reading one document. */
 import { isOverLimit, claimTip } from '../../../api/approval/claims'
 import { conditionsOf } from '../../../api/approval/conditions'
-import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
+import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/faults'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
 import { invoiceVerdict, plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'

@@ -1,7 +1,7 @@
 /** A PostgreSQL server, which several back ends may share. While it is away, everything fails with `Unavailable`. */
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
-import { onceFor } from '../../../api/once-for'
+import { madeOnce } from '../../../api/made-once'
 import { openChannel } from './postgres-channel'
 import { openPool, outageLog, type Query, type Statement } from './postgres-pool'
 import { applySteps, carryOut, codeOf, collided, runEffect, written } from './shared'
@@ -107,7 +107,7 @@ const jsonStatement = statements(
 
 /** Turns templates into named statements. A connection prepares each name once. */
 function statements(wrap: (text: string) => string) {
-  return onceFor((strings: TemplateStringsArray): Statement => {
+  return madeOnce((strings: TemplateStringsArray): Statement => {
     const text = wrap(strings.reduce((before, part, i) => `${before}$${i}${part}`))
     const silent = /^\s*(insert|update|delete)\b/i.test(text) && !/\breturning\b/i.test(text)
     return { name: hash('sha256', text, 'base64url'), text, silent }

@@ -1,5 +1,5 @@
 /** What both engines do alike. */
-import { onceFor } from '../../../api/once-for'
+import { madeOnce } from '../../../api/made-once'
 import { type Effect, Names, type Sql, Unavailable, type Value, type Work } from './types'
 
 /** Runs a change's work. After a failed statement the change fails, even if the work catches the error. */
@@ -32,7 +32,7 @@ export async function carryOut<T>(work: Work<T>, sql: Sql, effects: Effect[]): P
 
 type Plain = Exclude<Value, Names>
 
-const withNames = onceFor<TemplateStringsArray, Map<string, TemplateStringsArray>>(() => new Map())
+const withNames = madeOnce<TemplateStringsArray, Map<string, TemplateStringsArray>>(() => new Map())
 
 /** Writes the names into a query's text. As with other templates, the same text is the same object at every call. */
 export function written(strings: TemplateStringsArray, values: Value[]): [TemplateStringsArray, Plain[]] {

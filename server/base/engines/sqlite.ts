@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { HOUR } from '../../../api/times'
 import { LONG } from '../in-steps'
-import { onceFor } from '../../../api/once-for'
+import { madeOnce } from '../../../api/made-once'
 import { CannotStart } from '../settings'
 import { applySteps, carryOut, codeOf, runEffect, written } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
@@ -245,7 +245,7 @@ function readingFrom(connection: Sqlite.Database) {
 
 /** Each text is prepared once: a template's strings are the same object at every call. */
 function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
-  const prepared = onceFor((strings: TemplateStringsArray) => prepare(strings.join('?')))
+  const prepared = madeOnce((strings: TemplateStringsArray) => prepare(strings.join('?')))
   return (template: TemplateStringsArray, given: Value[]): unknown[] => {
     const [strings, values] = written(template, given)
     const statement = prepared(strings)

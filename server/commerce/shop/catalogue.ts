@@ -24,7 +24,7 @@ import type { InCompany } from '../../base/lists'
 import { putRow } from '../../base/rows'
 import { checkedName } from '../../org/people'
 import { storeItemOf } from '../../park/store/stock'
-import { deletion, mustFind } from '../checks'
+import { deletion, mustFind } from '../rows'
 import { currentShop, edit, ownShop, view } from './records'
 
 export const catalogueTables = [

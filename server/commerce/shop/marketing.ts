@@ -16,7 +16,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
-import { deletion, mustFind } from '../checks'
+import { deletion, mustFind } from '../rows'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
 
 const CANCELLED = states(ORDER_STATES, 'cancelled')

@@ -25,7 +25,7 @@ import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
 import { lowerTakings, setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
-import { mustFind, MOST_LISTED } from '../checks'
+import { mustFind, MOST_LISTED } from '../rows'
 import { dropRecipe, recipeOf } from './catalogue'
 import { edit, view } from './records'
 

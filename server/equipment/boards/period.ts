@@ -4,7 +4,7 @@ import { foldedName } from '../../../api/names'
 import { dayText, monthDay, shortDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany, List } from '../../base/lists'
-import { dayOf, type Entry, isSame } from '../../base/twins'
+import { dayOf, type Entry, isSame } from '../../base/same-event'
 import { memberById } from '../../org/people'
 
 // The boards belong to the equipment and to production alike.

@@ -14,7 +14,7 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
-import { dayOf } from '../../base/twins'
+import { dayOf } from '../../base/same-event'
 import { madeSince, qualityOf } from '../../production/work-done/daily-output'
 
 export const samplingTables = [

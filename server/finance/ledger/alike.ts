@@ -7,7 +7,7 @@ import { toYuan } from '../../../api/money'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { EDIT, READ } from './requests'
-import { type Booked, givesWay, twinKey, twinOf } from './twins'
+import { type Booked, givesWay, twinKey, twinOf } from './same-voucher'
 import { giveWay, linesOf } from './vouchers'
 
 type Pair = Booked & { earlier: number }

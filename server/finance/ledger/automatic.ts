@@ -18,7 +18,7 @@ import {
 } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { AGAINST_DEBT, WRITTEN_OFF } from '../../../api/sales/orders/rules'
-import { dayOf } from '../../base/twins'
+import { dayOf } from '../../base/same-event'
 import { openedIn } from './balances'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 import { postVoucher } from './vouchers'

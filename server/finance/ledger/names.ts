@@ -13,7 +13,7 @@ import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { PROVINCES } from '../../../api/provinces'
 import type { InCompany } from '../../base/lists'
-import { onceFor } from '../../../api/once-for'
+import { madeOnce } from '../../../api/made-once'
 import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
@@ -38,7 +38,7 @@ const OF_SUPPLIERS: readonly string[] = [PAYABLE, BILLS_GIVEN, PREPAID]
 
 const titles = INVOICES.derived(({ party: id, title: name }): Named => ({ id, name }))
 /** A customer's thousandth invoice tells no new name. */
-const differing = onceFor((named: readonly Named[]) => [
+const differing = madeOnce((named: readonly Named[]) => [
   ...new Map(named.map((each) => [`${each.id} ${each.name}`, each])).values(),
 ])
 

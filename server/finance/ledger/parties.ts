@@ -11,7 +11,7 @@ import {
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { Acting, InCompany } from '../../base/lists'
-import { isSame } from '../../base/twins'
+import { isSame } from '../../base/same-event'
 import type { Balance } from './balances'
 import { type Party, type WhoIs, whoIsOn } from './names'
 import type { VoucherLine } from './voucher-draft'

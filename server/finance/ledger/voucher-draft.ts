@@ -3,7 +3,7 @@ import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import type { Caller } from '../../base/caller'
 import type { InCompany } from '../../base/lists'
-import type { Entry } from '../../base/twins'
+import type { Entry } from '../../base/same-event'
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
 export interface VoucherLine {

@@ -12,10 +12,10 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
-import { dayOf } from '../../base/twins'
+import { dayOf } from '../../base/same-event'
 import { madeIn } from '../../base/made-in'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
-import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
+import { type Booked, namesIn, type Twin, twinKey, twinOf } from './same-voucher'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
 export const voucherTables = madeIn(

@@ -18,7 +18,7 @@ import type { FixedSlip } from './kept'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
-const NOTHING: { made: Amount[]; wages: number } = { made: [], wages: 0 }
+const NO_WORK: { made: Amount[]; wages: number } = { made: [], wages: 0 }
 
 /** Days of a month with the same salary and post. */
 interface Terms {
@@ -87,7 +87,7 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
       work.set(no + of, { made, wages: round(toYuan(sum(all, ({ cents }) => cents))) })
     }
   }
-  return (no: string, of = month) => work.get(no + of) ?? NOTHING
+  return (no: string, of = month) => work.get(no + of) ?? NO_WORK
 }
 
 /** "2 万件" are 20,000 件, but boxes are no pieces. */

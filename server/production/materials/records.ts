@@ -8,7 +8,7 @@ import { together } from '../../../api/warehouse/units'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
-import { momentOf } from '../../base/twins'
+import { momentOf } from '../../base/same-event'
 import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const

@@ -25,7 +25,7 @@ export interface Progress {
   newAtStep: number
   finished: number
 }
-const NOTHING: Progress = { newAtStep: 0, finished: 0 }
+const NO_PROGRESS: Progress = { newAtStep: 0, finished: 0 }
 
 type CountedLog = Log & { counted: Counted }
 
@@ -112,7 +112,7 @@ function stateAfter(order: WorkOrder, was: Replay, now: Replay, reopens?: boolea
 
 /** How much more of a report counts now, in its own unit. */
 function moreOf({ no, qty, known, counted }: Log, was: Replay, now: Replay): Progress {
-  const [mistaken, right] = [was.progress.get(no) ?? NOTHING, now.progress.get(no) ?? NOTHING]
+  const [mistaken, right] = [was.progress.get(no) ?? NO_PROGRESS, now.progress.get(no) ?? NO_PROGRESS]
   const unit = counted?.good ? (qty - (known?.onOrder ?? 0)) / counted.good : 1
   const more = (of: keyof Progress) => round((right[of] - mistaken[of]) * unit, 6)
   return { newAtStep: more('newAtStep'), finished: more('finished') }

@@ -65,7 +65,7 @@ export interface DayEntry extends Omit<Made, 'reports' | 'finished'> {
   kwh?: number
 }
 
-export const NOTHING: Pieces = { good: 0, bad: 0 }
+export const NO_PIECES: Pieces = { good: 0, bad: 0 }
 
 /** What a worker's reports and shifts have named at a step on a day. Without a worker, they may speak of a whole crew. */
 export type Named = Required<Pick<DayEntry, 'worker' | 'reported' | 'atShiftEnd'>>
@@ -107,7 +107,7 @@ type DayRow = Omit<DayEntry, 'finished'> & Pick<Made, 'reports' | 'finished'>
 
 async function addRow({ sql, session }: InCompany, row: DayRow) {
   const { day, step, op, machine, worker, unit, reports, good, bad, finished, hours = 0, kwh = 0 } = row
-  const { reported = NOTHING, atShiftEnd = NOTHING } = row
+  const { reported = NO_PIECES, atShiftEnd = NO_PIECES } = row
   await sql`insert into work_days
       (company, day, step, op, machine, worker, unit, demo, reports, good, bad, finished, hours, kwh,
         reported, at_shift_end, bad_reported, bad_at_shift_end)

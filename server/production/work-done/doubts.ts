@@ -5,7 +5,7 @@
 import { figureText } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { type Entering, isSame } from '../../base/twins'
+import { type Entering, isSame } from '../../base/same-event'
 import type { Booker } from '../../warehouse/stock/stock'
 import { dispatchedTo } from '../floor/progress'
 import { asOwn } from '../orders/chained'

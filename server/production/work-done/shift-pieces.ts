@@ -9,7 +9,7 @@ import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { type Subject, tellSubject } from '../../base/corrections'
-import { dayOf, type Entry } from '../../base/twins'
+import { dayOf, type Entry } from '../../base/same-event'
 import { dayOfShift, lastDayOver } from '../floor/shifts'
 import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
@@ -19,7 +19,7 @@ import {
   type DayEntry,
   type Named,
   namedAt,
-  NOTHING,
+  NO_PIECES,
   type Pieces,
   WHOLE_ORDER,
 } from './daily-output'
@@ -150,7 +150,7 @@ export function correctInDay(
 }
 
 const ownOf = (named: readonly Named[], worker: string): Named =>
-  named.find((row) => row.worker === worker) ?? { worker, reported: NOTHING, atShiftEnd: NOTHING }
+  named.find((row) => row.worker === worker) ?? { worker, reported: NO_PIECES, atShiftEnd: NO_PIECES }
 
 /**
  * How many pieces are known at a step: those that workers have reported, and those that only their shifts have named. A report without

@@ -1,7 +1,7 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
 import { exact } from '../../../api/money'
 import { BUYING, ORDERING } from '../../../api/purchasing/duties'
-import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
+import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/faults'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import { ByOrder, type HubApi, NewReceipt, NewShipment } from '../../../api/purchasing/hub/hub'

@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { EXCEEDS_BY, rest } from '../../../api/purchasing/amounts'
-import { cashOf } from '../../../api/purchasing/hub/checks'
+import { cashOf } from '../../../api/purchasing/hub/faults'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/hub'
 import { dayText } from '../../../api/times'

@@ -12,7 +12,7 @@ import {
   purchaseInvoiceFault,
   usedInvoice,
   withoutOverpaid,
-} from '../../../api/purchasing/hub/checks'
+} from '../../../api/purchasing/hub/faults'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import {
   openAmount,

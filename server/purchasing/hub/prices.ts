@@ -10,7 +10,7 @@ import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { edited } from '../../base/edits'
-import { isSame } from '../../base/twins'
+import { isSame } from '../../base/same-event'
 import type { Posting } from '../../finance/ledger/voucher-draft'
 import { correctBought, costMore } from '../../warehouse/costs/bought'
 import {

@@ -2,7 +2,7 @@
 import { round, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { BILLED, PAYING, REQUESTING } from '../../../api/purchasing/duties'
-import { cashOf, invoiceLeft } from '../../../api/purchasing/hub/checks'
+import { cashOf, invoiceLeft } from '../../../api/purchasing/hub/faults'
 import { orderFigures } from '../../../api/purchasing/hub/figures'
 import { ByPayment, type HubApi } from '../../../api/purchasing/hub/hub'
 import type { Payment, OrderFile } from '../../../api/purchasing/hub/records'

@@ -7,7 +7,7 @@ import { round } from '../../../api/money'
 import type { Hears } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
-import { dayOf, type Entry } from '../../base/twins'
+import { dayOf, type Entry } from '../../base/same-event'
 
 export interface Value {
   qty: number

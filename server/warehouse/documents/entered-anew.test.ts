@@ -1,6 +1,6 @@
 /** What was taken back and is entered anew: which mistake of an earlier month its user is asked about. */
 import { afterAll, expect, test, vi } from 'vitest'
-import type { TwinAnswers } from '../../../api/twins'
+import type { TwinAnswers } from '../../../api/same-event'
 import { DAY, dayText, instantOf, isWorkDay } from '../../../api/times'
 import { PAYMENTS } from '../../sales/orders/records'
 import { shareTestApp } from '../../testing/app'

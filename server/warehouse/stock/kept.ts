@@ -7,7 +7,7 @@ import { round, sum, partsOf } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
-import { type Entering, isSame } from '../../base/twins'
+import { type Entering, isSame } from '../../base/same-event'
 import { freeRowsOf } from './rows'
 
 export const keptTables = madeIn(

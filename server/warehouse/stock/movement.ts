@@ -2,7 +2,7 @@
 import type { StockDocument, StockRow } from '../../../api/warehouse/stock'
 import type { Caller } from '../../base/caller'
 import type { InCompany } from '../../base/lists'
-import type { Entry } from '../../base/twins'
+import type { Entry } from '../../base/same-event'
 import { postIssue, postPurchase, postSent, postSold, type StockEvent } from '../../finance/ledger/automatic'
 import type { Posted } from '../../finance/ledger/vouchers'
 import { noteUnbooked, type Priced, type Unbooked } from '../costs/values'

@@ -1,5 +1,5 @@
 /** "发起审批": the templates by category. */
-import { mayFile } from '../../../../api/approval/documents/checks'
+import { mayFile } from '../../../../api/approval/documents/faults'
 import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
 import { panel, empty } from '../../../kit/page'

@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { attachmentsFault } from '../../../../api/approval/documents/checks'
+import { attachmentsFault } from '../../../../api/approval/documents/faults'
 import type { Field } from '../../../../api/approval/model'
 import { templateForm } from './template-form'
 

@@ -14,7 +14,7 @@ import { may } from '../../../shell/session/user'
 import { apiGet, apiPost, send } from '../../../shell/requests/rest'
 import { to, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { deleteAfter } from '../../merchant-orders'
+import { sendAfterAsking } from '../../merchant-orders'
 import { shImportOpen } from './import'
 import { type Around, type Body, office, pictureField } from '../office'
 import { editRecipe } from './recipes'
@@ -110,7 +110,7 @@ function productRow(tab: Tab, product: Product) {
       button('配方', () => editRecipe(product), 'small'),
       may('shop.edit') && [
         button('编辑', () => (edit(tab, id), tab.draw(), scrollTo(0, 0)), 'small'),
-        button('删', () => deleteAfter('删除该商品？', remove), 'small danger'),
+        button('删', () => sendAfterAsking('删除该商品？', remove), 'small danger'),
       ],
     ],
   })
@@ -118,7 +118,7 @@ function productRow(tab: Tab, product: Product) {
 
 function categoryChip({ id, name }: Category) {
   const removeCategory = () =>
-    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }))
+    sendAfterAsking('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }))
   const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
   return html`<span class="shop-category">${name}${may('shop.edit') && remove}</span>`
 }

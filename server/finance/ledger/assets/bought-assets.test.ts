@@ -1,7 +1,7 @@
 /** An asset that was bought is in the books once, whoever enters it first: its cost as an asset, its price as paid. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, thisMonth } from '../../../../api/times'
-import type { TwinAnswers } from '../../../../api/twins'
+import type { TwinAnswers } from '../../../../api/same-event'
 import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { openBooks } from '../../../testing/hand-kept'

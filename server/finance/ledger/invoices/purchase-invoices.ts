@@ -5,7 +5,7 @@ import { sum, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { closingDay } from '../../../../api/times'
 import { refuse } from '../../../base/endpoints'
-import { dayOf, isSame } from '../../../base/twins'
+import { dayOf, isSame } from '../../../base/same-event'
 import { invoiceGone } from '../../../purchasing/hub/prices'
 import {
   expectedSince,

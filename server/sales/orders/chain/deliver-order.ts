@@ -20,7 +20,7 @@ import { SO, SO_STATES, WO, WO_STATES } from '../../../../api/sales/orders/state
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { monthly, nextCount } from '../../../base/numbers'
-import { countOn, dayOf } from '../../../base/twins'
+import { countOn, dayOf } from '../../../base/same-event'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { costMade } from '../../../finance/ledger/later-costs'

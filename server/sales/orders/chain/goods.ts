@@ -2,7 +2,7 @@
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import type { Acting, InCompany } from '../../../base/lists'
-import { dayOf, FOUND } from '../../../base/twins'
+import { dayOf, FOUND } from '../../../base/same-event'
 import { countFollows } from '../../../warehouse/documents/counts'
 import { movedBefore, STOCK_COUNTS } from '../../../warehouse/stock/counted'
 import type { Booker } from '../../../warehouse/stock/stock'

@@ -22,7 +22,7 @@ import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draf
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../../messaging/notices'
 import { type Subject, tellSubject } from '../../../base/corrections'
-import { dayOf, type Entering, isSame } from '../../../base/twins'
+import { dayOf, type Entering, isSame } from '../../../base/same-event'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { billedOn, names, payBills, wouldSettle } from './settling'

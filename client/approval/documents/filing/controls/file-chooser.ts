@@ -1,5 +1,5 @@
 /** The controls of attachment and picture fields. The files stay on the device until the document is filed. */
-import { attachmentsFault } from '../../../../../api/approval/documents/checks'
+import { attachmentsFault } from '../../../../../api/approval/documents/faults'
 import { namesOf } from '../../../../../api/approval/flows'
 import type { Field } from '../../../../../api/approval/model'
 import { attachmentLimits } from '../../../../../api/approval/templates'

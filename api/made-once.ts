@@ -1,5 +1,5 @@
 /** What is made of an object is made once, and kept as long as the object itself. */
-export function onceFor<Source extends object, Made>(make: (source: Source) => Made) {
+export function madeOnce<Source extends object, Made>(make: (source: Source) => Made) {
   const known = new WeakMap<Source, Made>()
   return (source: Source) => {
     let made = known.get(source)

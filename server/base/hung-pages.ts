@@ -9,7 +9,7 @@ import { MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
 import { type Change, firstIdAt, newId, timeOfId } from './database'
 import { madeIn } from './made-in'
-import { type Entry, isSame } from './twins'
+import { type Entry, isSame } from './same-event'
 
 export const againTables = madeIn(
   2,

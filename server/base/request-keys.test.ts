@@ -5,7 +5,7 @@ import { type AnyEndpoint, File, refuse, serveEndpoints } from './endpoints'
 import type { Change, Database } from './database'
 import { newToken } from './caller'
 import { runDueJobs } from './jobs'
-import { pruneAnswers } from './once'
+import { pruneAnswers } from './request-keys'
 
 const { database, admin, staff } = await shareTestApp()
 await database.migrate({ test: ['create table deeds (name text not null)'] })

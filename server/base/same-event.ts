@@ -3,7 +3,7 @@
  * `bookStock` finds that somebody else, or another screen, has just booked the same, the request is refused with a
  * question. The client asks it in one place and repeats the request with the answer.
  */
-import type { Twin, TwinAnswers } from '../../api/twins'
+import type { Twin, TwinAnswers } from '../../api/same-event'
 import { DAY, dayText, timeText } from '../../api/times'
 import type { Change } from './database'
 import type { Right } from '../../api/rights'

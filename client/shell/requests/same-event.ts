@@ -1,6 +1,6 @@
 /** Asks whether an event is the one that a colleague, or another screen, has entered already. */
 import type { Reply } from '../../../api/contract'
-import type { TwinAnswers } from '../../../api/twins'
+import type { TwinAnswers } from '../../../api/same-event'
 import { askWhich } from '../../kit/dialogs'
 
 /**

@@ -6,7 +6,7 @@ import type { Change } from './database'
 import { type Caller, findCaller } from './caller'
 import type { Refusal } from './refusal'
 import { envelopeOf, sendOutcome } from './replies'
-import { type Entry, isSame } from './twins'
+import { type Entry, isSame } from './same-event'
 
 const { database, admin, staff, manager } = await shareTestApp()
 await database.migrate({ test: ['create table sheets (id text not null, taken bigint not null)'] })
