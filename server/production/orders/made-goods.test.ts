@@ -19,10 +19,10 @@ async function openOrder(ins?: object[], ...others: string[]) {
 async function newOrder(
   plant: Awaited<ReturnType<typeof openPlant>>,
   ins?: object[],
-  { qty, unit } = { qty: 100, unit: '件' },
+  { qty, unit, ordered = qty }: { qty: number; unit: string; ordered?: number } = { qty: 100, unit: '件' },
 ) {
   const { post, get, pick, rt } = plant
-  const items = [{ product_code: 'G-1', product_name: '货架', unit, qty, price: 50 }]
+  const items = [{ product_code: 'G-1', product_name: '货架', unit, qty: ordered, price: 50 }]
   const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
   const { id: order_id, order_no } = await post('/so/save', { ...head, items })
   const plan = {
@@ -35,14 +35,21 @@ async function newOrder(
     plan: '',
     due: '',
   }
-  const { no } = await post('/prod/wo/save', plan)
+  async function work() {
+    const { no } = await post('/prod/wo/save', plan)
+    return {
+      no,
+      pick: (qty: number) => pick(no, qty),
+      report: (qty: number) => post('/prod/wo/report', { no, qty }),
+      receive: (qty: number) => post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' }),
+    }
+  }
   return {
     ...plant,
     plant,
-    no,
-    pick: (qty: number) => pick(no, qty),
-    report: (qty: number) => post('/prod/wo/report', { no, qty }),
-    receive: (qty: number) => post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' }),
+    ...(await work()),
+    /** Another one like it, for the same order. */
+    work,
     deliver: (qty: number, more?: object) => post('/so/deliver', { order_id, goods: [qty], ...more }),
     /** What the deliveries have cost so far. */
     async sold() {
@@ -135,6 +142,42 @@ test('equal deliveries cost the same, though more was made than ordered', async 
   for (const _ of [1, 2]) await deliver(50)
   expect(await sold()).toEqual([400, 400])
 })
+
+test.each([
+  ['first', 1, 800],
+  ['second', 0, 80],
+])(
+  'what comes back of the %s delivery costs what that does, also once the second has cost more',
+  async (_, at, cost) => {
+    const plant = await openPlant(app, ++companies)
+    const { post, get, deliver, work, ...first } = await newOrder(plant, undefined, {
+      qty: 10,
+      unit: '件',
+      ordered: 30,
+    })
+    const second = await work()
+    for (const { pick, report, receive } of [first, second]) {
+      await pick(10)
+      await report(10)
+      await receive(10)
+      await deliver(10)
+    }
+    const { no: order } = (await get('/wms/sent?sku=G-1'))[at]
+    await post('/wms/doc/book', {
+      kind: '入库',
+      sku: 'G-1',
+      wh: 'WH-02',
+      qty: 10,
+      loc: '',
+      rel: '',
+      by: '',
+      order,
+    })
+    await second.pick(90)
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    expect(list.find(({ code }: { code: string }) => code === '6401')).toMatchObject({ end: cost })
+  },
+)
 
 test('an order that is sent from the stock bears its goods, and the work on them that is told later', async () => {
   const { plant, no, pick, report, receive } = await openOrder()

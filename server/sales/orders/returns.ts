@@ -96,13 +96,11 @@ export const soldGoods: Hears['handedOut'] = {
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     const goodsBack = { sku, wh, loc, unit, qty, paid: costOf('cost') || undefined, work: costOf('work') }
-    const record = batchedFor(shipment)
     const { lines } = await bookStock(change, [goodsBack], {
       ...soldBy(out),
       by,
       rel: `客户退货 ${source} · ${cus}`,
-      record,
-      back: record,
+      back: batchedFor(shipment),
       undo: `return ${no}`,
     })
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const

@@ -41,8 +41,6 @@ export async function reprice(
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
   const taken: Taken[] = []
-  // By record: how much more the goods have cost that it has got.
-  const dearer = new Map<string, number>()
 
   /** How much more a paper adds to the stock's value, where nobody has told that of itself. So much of its goods `stays`. */
   async function followingFor(paper: Costing, stays: number, back: number) {
@@ -53,16 +51,17 @@ export async function reprice(
       const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
       return Math.round(gainBy(right, stays) + back - gained)
     }
-    const borne = dearer.get(record)
-    if (moved < 0 || !borne || !record || reason === 'purchase' || reason === 'made') return 0
-    // What comes back from a record brings back its share of what that has got.
+    if (moved < 0 || !record || reason === 'purchase' || reason === 'made') return 0
+    // What comes back from a record, or from a delivery, brings back its share of what that has got.
+    const borne = sum(taken, (each) => (each.record === record || each.no === record ? each.cents : 0))
+    if (!borne) return 0
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
     const cost = -sum(got, gainIn) - borne
     return cost > 0 ? Math.round((gainIn(paper) * borne) / cost) : 0
   }
 
   for (const paper of papers) {
-    const { id, record, moved } = paper
+    const { id, moved } = paper
     if (late.has(id)) {
       const cost = gainIn(paper) + (more.get(id) ?? 0)
       if (more.has(id)) await set(paper, cost)
@@ -75,7 +74,6 @@ export async function reprice(
     const extra = more.get(id) ?? (await followingFor(paper, stays, mistake.cents))
     const gain = gainIn(paper)
     const rightGain = gain + extra - mistake.cents
-    dearer.set(record, (dearer.get(record) ?? 0) - extra)
     // What the invoice of a mistake has told is in the books.
     if (extra && !(never.has(id) && more.has(id))) taken.push({ ...paper, cents: -extra })
     if (extra || never.has(id)) await set(paper, Math.abs(rightGain))
