@@ -85,6 +85,10 @@ export const passed = (order: Spoilt) =>
     return exact(order.qty * share - spoiltOf({ ...order, bad: 0 }, order.ops.slice(at + 1)))
   })
 
+/** How many of its pieces have come into a store before they are done. */
+export const storedEarly = ({ st, done, receipt }: Pick<WorkOrder, 'st' | 'done' | 'receipt'>) =>
+  WORK_ORDER_STATES[st].open ? Math.max(0, exact((receipt?.qty ?? 0) - done)) : 0
+
 /** Whether somebody is responsible for it. */
 export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>) =>
   Boolean(ownerId || bareName(owner) !== '—')

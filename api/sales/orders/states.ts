@@ -87,6 +87,8 @@ export const HELD_BACK = {
   别仓: '要从那里发货，请先选择该仓',
   在途: '到货后再发',
   待入库: '入库后再发',
+  /** They came into the store before their last operation. */
+  未做完: '还有工序没做完，做完后再发',
   /** Others have its material. */
   外加工: '正在加工。如果做的就是这张订单的货，不用再生产',
   非成品仓:

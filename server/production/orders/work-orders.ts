@@ -244,7 +244,7 @@ export const steps: Endpoints<StepsApi> = {
       if (stored.inDone) await followOrder(change, stored)
       for (const follow of heard('received'))
         await follow(change, workOrder, { ...receipt, batch_no: lines[0]!.batch, quality })
-      await orderReceived(change, workOrder, receipt)
+      await orderReceived(change, stored, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       await notify(
         change,

@@ -3,7 +3,7 @@
  * production or by the chain's work orders, never by both. Either way it is billed in the chain.
  */
 import { round, sum } from '../../../api/money'
-import { unitPrice } from '../../../api/production/orders/rules'
+import { storedEarly, unitPrice } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
@@ -95,9 +95,10 @@ export async function codeOrdered(
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
 export async function orderReceived(
   change: Acting,
-  { order: id, item }: Pick<WorkOrder, 'order' | 'item'>,
+  workOrder: WorkOrder,
   { sku, qty }: { sku: string; qty: number },
 ) {
+  const { order: id, item } = workOrder
   const row = await ORDERS.get(change, id)
   if (!row) return
   const order = await chainOrderOf(change, row)
@@ -111,7 +112,7 @@ export async function orderReceived(
     const isOwn = dispatched && (item ?? at) === at && sku !== line.product_code
     return isOwn ? { ...line, dispatched: { ...dispatched, sku } } : line
   })
-  await storeMade(change, order, items)
+  await storeMade(change, order, items, !storedEarly(workOrder))
 }
 
 /** Goods of production turned out not to have come. */

@@ -22,6 +22,7 @@ import { stockValue } from '../../warehouse/documents/ledger'
 import { lowLevels } from '../../warehouse/stock/levels'
 import { stockRows } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
+import { readyOrders } from './chain/goods-for'
 import { listedOrder } from './chain/orders'
 import { earnedBy, madeShare } from './chain/store'
 import { withMade } from './dispatch'
@@ -111,7 +112,8 @@ export const overviews: Endpoints<
       }
       const all = await CHAIN_WORK.all(reading, { of: order.id })
       const chained = all.filter(({ status }) => WO_STATES[status].open)
-      const listed = listedOrder(order, await stockedOrders(reading), chained)
+      const found = { stocked: await stockedOrders(reading), ready: await readyOrders(reading, [order]) }
+      const listed = listedOrder(order, found, chained)
       const isBegun = chained.some(({ issued, status }) => issued || WO_STATES[status].begun)
       const work = isInHand ? 'production' : isBegun ? 'chain' : chained.length ? 'idle' : undefined
       return { made: madeShare(items), work, listed }

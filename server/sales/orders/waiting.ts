@@ -11,7 +11,8 @@ import { counted, firstOf, type Waiting } from '../../base/subsystem'
 import { afterWork } from '../../production/orders/undispatched'
 import type { Bill } from './receivables/bill-rows'
 import { customersOf } from '../customers/parties'
-import { isReady, unbilledOf } from './chain/deliver-order'
+import { unbilledOf } from './chain/deliver-order'
+import { readyOrders } from './chain/goods-for'
 import { unplanned } from './chain/making'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
@@ -68,8 +69,10 @@ export const ordersToShip: Waiting<'ship'> = {
   sub: '有订单可以发货或结算',
   right: SELLING,
   async find(reading, most) {
+    const orders = await CHAIN_ORDERS.open(reading)
+    const ready = await readyOrders(reading, orders)
     return firstOf(
-      (await CHAIN_ORDERS.open(reading)).filter((order) => isReady(order) || unbilledOf(order)),
+      orders.filter((order) => ready.has(order.id) || unbilledOf(order)),
       most,
       row,
     )

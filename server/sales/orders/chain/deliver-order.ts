@@ -148,9 +148,6 @@ async function bill(
   return id
 }
 
-/** Goods of the order can be delivered. */
-export const isReady = ({ items }: ChainOrder) => items.some(undeliveredOf)
-
 /** The worth of what has left for the order and hasn't been billed yet. */
 export const unbilledOf = ({ items, billed = 0 }: ChainOrder) =>
   Math.max(0, round(sum(items, deliveredWorth) - billed))

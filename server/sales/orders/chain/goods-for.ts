@@ -2,17 +2,22 @@
  * Which goods can go to the customer of an order, where they lie, and what keeps the others from it. 发货, 转生产 and what they
  * say when there are none all ask here.
  */
-import { round, sum } from '../../../../api/money'
+import { round, sum, takenInTurn } from '../../../../api/money'
+import { storedEarly } from '../../../../api/production/orders/rules'
 import type { ChainOrder, Fitting } from '../../../../api/sales/orders/chain'
 import { heldBackText, offersFrom } from '../../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { dispatchedFor } from '../../../production/orders/chained'
+import { WORKORDERS } from '../../../production/orders/records'
 import { storesOfWork } from '../../../warehouse/documents/document-log'
 import { materialsOutside } from '../../../warehouse/documents/outside'
+import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
 import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { partsOf } from '../dispatch'
 import { billOf, billsOf } from '../materials/product-bills'
 import { goodsOf } from './store'
 import { type Lot, lotsOf, parted } from './lots'
@@ -36,8 +41,51 @@ export async function ownGoods(
     const { sku } = goodsOf(order, item)
     if (undeliveredOf(line)) shelves.set(sku, await shelfFor(reading, order, sku, chosen))
   }
-  const own = await heldFor(reading, order, shelves)
+  const own = await withoutEarly(reading, order, await heldFor(reading, order, shelves))
   return own.map((lot): Fitting => ({ ...lot, of: order.order_no, whose: undefined }))
+}
+
+/** Holds back as many of an order's goods as aren't done yet. Those that are outside come first. */
+async function withoutEarly(reading: InCompany, order: ChainOrder, own: readonly Fitting[]) {
+  const early = order.items.map(() => 0)
+  for (const work of await dispatchedFor(reading, order.order_no))
+    for (const [item, part] of partsOf(order, storedEarly(work), work.item).entries()) early[item]! += part
+  return order.items.flatMap((_, item) => {
+    const lots = own.filter((lot) => lot.item === item)
+    const inTurn = lots.toReversed()
+    const taken = takenInTurn(
+      early[item]!,
+      inTurn.map(({ ordered = 0 }) => ordered),
+    ).toReversed()
+    return lots.flatMap((lot, at): Fitting[] => {
+      const [part, { ordered = 0, qty, heldBack }] = [taken[at]!, lot]
+      if (!part || heldBack === '在途') return [lot]
+      const begun = round(qty * (part / ordered), 6)
+      const done = { ...lot, qty: round(qty - begun, 6), ordered: round(ordered - part, 6) }
+      return [...(done.qty ? [done] : []), { ...lot, qty: begun, ordered: part, heldBack: '未做完' }]
+    })
+  })
+}
+
+/** The open orders whose goods are there to be sent: not while all of them are outside, or have operations left. */
+export async function readyOrders(
+  reading: InCompany,
+  orders: readonly ChainOrder[],
+): Promise<ReadonlySet<number>> {
+  const outside = new Set((await STOCK_TRANSFERS.open(reading)).flatMap(({ sku, sent }) => (sent ? sku : [])))
+  const early = new Set(
+    (await WORKORDERS.open(reading)).flatMap((work) => (storedEarly(work) ? work.order : [])),
+  )
+  const ready = new Set<number>()
+  for (const order of orders) {
+    const made = order.items.flatMap((line, item) => (undeliveredOf(line) ? goodsOf(order, item).sku : []))
+    if (!made.length || !SO_STATES[order.status].open) continue
+    const mayWait = early.has(order.order_no) || made.some((sku) => outside.has(sku))
+    const own = mayWait ? await ownGoods(reading, order) : []
+    if (!own.length || own.some(({ heldBack }) => heldBack !== '在途' && heldBack !== '未做完'))
+      ready.add(order.id)
+  }
+  return ready
 }
 
 /** What the company still holds of what was made for the order, wherever that lies. */

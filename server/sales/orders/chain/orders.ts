@@ -45,8 +45,8 @@ import {
 } from '../records'
 import { earnedBy, inUnitsOf, orderOf, storeOrder, toReplace } from './store'
 import { unplanned } from './making'
-import { isReady, isToBill, unbilledOf } from './deliver-order'
-import { goodsFor } from './goods-for'
+import { isToBill, unbilledOf } from './deliver-order'
+import { goodsFor, readyOrders } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
 const LATELY = 200
@@ -61,9 +61,9 @@ export const chainOrders: Endpoints<
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
       const names = await namesOfCustomers(reading, await customersOf(reading, rows))
       const lackedBy = await missingParts(reading)
-      const stocked = await stockedOrders(reading)
+      const found = { stocked: await stockedOrders(reading), ready: await readyOrders(reading, rows) }
       const list = rows.map((order) => {
-        const listed = listedOrder(order, stocked, work.get(order.id))
+        const listed = listedOrder(order, found, work.get(order.id))
         listed.makeable ||= order.status === SO.making && lackedBy(order).length > 0
         const own = names.get(order.party)
         // An order keeps the name of its day; only a namesake needs telling apart.
@@ -242,7 +242,7 @@ async function unitNamed(reading: InCompany, name: string) {
 
 export function listedOrder(
   order: ChainOrder,
-  stocked: ReadonlySet<number>,
+  { stocked, ready }: Record<'stocked' | 'ready', ReadonlySet<number>>,
   work: readonly ChainWorkOrder[] = [],
 ): ListedOrder {
   const { open, unmade } = SO_STATES[order.status]
@@ -252,7 +252,7 @@ export function listedOrder(
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     making: work.some(({ status }) => WO_STATES[status].open),
     stocked: stocked.has(order.id),
-    ready: Boolean(open) && isReady(order),
+    ready: ready.has(order.id),
     unbilled: Boolean(open) && isToBill(order),
     missing: inUnitsOf(order, order.items.map(unmadeOf)),
     sent: sentText(order.items),

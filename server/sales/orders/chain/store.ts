@@ -5,7 +5,7 @@ import { rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { unmadeOf } from '../../../../api/sales/orders/rules'
-import { SO, SO_STATES } from '../../../../api/sales/orders/states'
+import { HELD_BACK, SO, SO_STATES } from '../../../../api/sales/orders/states'
 import { timeText } from '../../../../api/times'
 import { inEachUnit, inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
@@ -148,7 +148,7 @@ export async function storeNotMade(change: InCompany, order: ChainOrder, items: 
 }
 
 /** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */
-export async function storeMade(change: Acting, order: ChainOrder, items: OrderLine[]) {
+export async function storeMade(change: Acting, order: ChainOrder, items: OrderLine[], isDone = true) {
   const after = withProduced(order, items)
   await storeOrder(change, after)
   const { order_no, byId, customer_name } = order
@@ -157,7 +157,7 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
     const there = round(line.produced_qty - line.delivered_qty, 6)
     return there > 0 ? `${productOf(line)} ${there} ${line.unit}` : []
   })
-  const next = order.own ? '自用的货已做完' : `${goods.join('、')}，可以发货`
+  const next = order.own ? '自用的货已做完' : `${goods.join('、')}，${isDone ? '可以发货' : HELD_BACK.未做完}`
   await notify(
     change,
     await whoSells(change, order),

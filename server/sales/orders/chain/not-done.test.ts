@@ -1,0 +1,38 @@
+/** Goods that came into the store before they are done, as they are plated before they are packed. */
+import { expect, test } from 'vitest'
+import { OUTSIDE } from '../../../../api/warehouse/wanted'
+import { shareTestApp } from '../../../testing/app'
+import { openPlant } from '../../../testing/plant'
+
+const app = await shareTestApp()
+
+test('an order offers 发货 for what is packed, and not for what waits for the plater, is there, or is to be packed', async () => {
+  const { post, get, pick, ways, rt } = await openPlant(app, 7790, '拉手', [{}, { name: '包装', rate: 2 }])
+  const items = [{ product_code: '', product_name: '拉手', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+  const { id, order_no: order } = await post('/so/save', { ...head, items })
+  const plan = { order, rt, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  await pick(no)
+  await ways.工序报工(100, no, 1)
+  const receipt = { no, wh: 'WH-02', loc: '', quality: '合格', twins: { [`early ${no}`]: 'same' } }
+  const { sku } = await post('/prod/wo/receive', { ...receipt, qty: 100 })
+  const isReady = async () => (await get('/so/list')).list[0].ready
+  const deliver = () => post('/so/deliver', { order_id: id })
+
+  expect(await isReady()).toBe(false)
+  await expect(deliver()).rejects.toThrow('还有工序没做完')
+  const paper = { sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 100, rel: '宏光电镀', order: OUTSIDE })
+  expect(await isReady()).toBe(false)
+  const [out] = await get(`/wms/sent?sku=${sku}`)
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 70, order: out.no })
+  expect(await isReady()).toBe(false)
+
+  await ways.工序报工(50, no, 2)
+  expect(await isReady()).toBe(true)
+  const { goods } = await get(`/so/detail?id=${id}`)
+  expect(goods).toMatchObject([{ qty: 50 }, { qty: 20, heldBack: '未做完' }, { qty: 30, heldBack: '在途' }])
+  expect(await deliver()).toMatchObject({ amount: 1000 })
+  expect(await isReady()).toBe(false)
+})
