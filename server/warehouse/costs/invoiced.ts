@@ -4,7 +4,7 @@
  */
 import { sharedBy, sum, takenInTurn, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { newId } from '../../base/database'
+import { newId, ROOM } from '../../base/database'
 import { heard } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import type { Posting } from '../../finance/ledger/voucher-draft'
@@ -91,14 +91,38 @@ export async function noteFee(
   return { corrections: correctionsIn(rows), rest: 0 }
 }
 
-/** These goods are those of a paper that was taken back, and have its bill. Answers what that changes in their cost. */
+/**
+ * These goods are those of a paper that was taken back, and have its bill. Where others have been entered anew before them, they share it by
+ * quantity. Answers by how much each paper's goods cost more.
+ */
 export async function takeOverFee(
-  { sql, session: { company } }: InCompany,
+  change: Posting,
   { doc, sku, vid }: Pick<Invoiced, 'doc' | 'sku' | 'vid'>,
-) {
+): Promise<More> {
+  const { sql, session, entry } = change
+  const { company } = session
+  const mistake = entry?.paper ?? 0
   const rows = await sql<Invoiced>`update stock_invoiced set doc = ${doc}
-    where company = ${company} and doc < 0 and bought = 0 and sku = ${sku} and vid = ${vid} returning *`
-  return sum(rows, ({ cents }) => cents)
+    where company = ${company} and doc < 0 and bought = 0 and sku = ${sku} and vid = ${vid} and (${Number(!mistake)} = 1 or -doc in (
+      select paper.id from stock_docs as paper join stock_docs as wrong on wrong.company = paper.company and wrong.no = paper.no
+      where wrong.company = ${company} and wrong.id = ${mistake})) returning *`
+  if (rows.length || !mistake) return new Map([[doc, sum(rows, ({ cents }) => cents)]])
+  const parts = await sql<Invoiced & { id: number; qty: number }>`
+    select own.*, paper.qty from stock_invoiced as own join stock_docs as paper on paper.company = own.company and paper.id = own.doc
+    where own.company = ${company} and own.bought = 0 and own.sku = ${sku} and own.vid = ${vid}
+      and own.doc > ${mistake} and own.doc < ${mistake + ROOM}`
+  const [paper] = await sql<{
+    qty: number
+  }>`select qty from stock_docs where company = ${company} and id = ${doc}`
+  const all = paper!.qty + sum([...new Map(parts.map((part) => [part.doc, part.qty])).values()])
+  const more = new Map([[doc, 0]])
+  for (const { id, qty: _, ...part } of parts) {
+    const cents = Math.round((part.cents * paper!.qty) / all)
+    await sql`update stock_invoiced set cents = cents - ${cents} where company = ${company} and id = ${id}`
+    await note(change, { ...part, doc, cents })
+    more.set(doc, more.get(doc)! + cents).set(part.doc, (more.get(part.doc) ?? 0) - cents)
+  }
+  return more
 }
 
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */

@@ -214,10 +214,11 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
         there.handle += wrong
         away[name]!.handle -= wrong + lost
         // Its bill may have been booked by then.
-        if (random(2)) await steps[`bill ${name}`]!()
+        const isBilled = random(2) && (await steps[`bill ${name}`]!()) !== false
         await expectAlike('mistyped')
         await post('/wms/doc/undo', { id: (await newest('handle')).id })
-        await book('入库', 'handle', right, { order: no }, postAnew)
+        // Without a bill, nobody is asked about it on the same day, but only about the rest of an earlier one.
+        await book('入库', 'handle', right, { order: no }, isBilled ? postAnew : post)
         line.back = right
         if (lost) page.pop()
         there.handle += right - wrong
@@ -251,11 +252,11 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
       async mistypedSew() {
         if ((await steps.sew!()) === false) return false
         const line = page.at(-1)!
-        if (random(2)) await steps['bill 巧手缝纫']!()
+        const isBilled = random(2) && (await steps['bill 巧手缝纫']!()) !== false
         await expectAlike('mistyped')
         await post('/wms/doc/undo', { id: (await newest('shirt')).id })
         const [{ no }, used] = [await outAt('巧手缝纫', 'shirt'), page.at(-2)!]
-        await book('入库', 'shirt', 1, { order: no, settles: [{ no, qty: 2 }] }, postAnew)
+        await book('入库', 'shirt', 1, { order: no, settles: [{ no, qty: 2 }] }, isBilled ? postAnew : post)
         there.shirt += 1 - line.in!
         away.巧手缝纫!.cloth += used.out! - 2
         Object.assign(line, { in: 1, back: 1 })
@@ -396,3 +397,46 @@ test.each([[true], [false]])(
     )
   },
 )
+
+test('a paper that is entered anew in two parts shares the plater’s bill by quantity', async () => {
+  vi.useRealTimers()
+  const { post, postAnew, get, supplier, buy, inside } = await openBooks(app, 21_903)
+  const vid = `${await supplier('宏光电镀')}`
+  const { sku } = await post('/mat/save', material({ name: '拉手', unit: '件', price: 0 }))
+  await buy(await supplier('压铸厂'), sku, 100, 8, 'WH-02')
+  const paper = { sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 100, order: OUTSIDE, vid })
+  const [{ no: order }] = await get(`/wms/sent?sku=${sku}`)
+  const back = { ...paper, kind: '入库', order }
+  await post('/wms/doc/book', { ...back, qty: 100 })
+  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '', total: '' }
+  const bill = {
+    ...blank,
+    id: 0,
+    itype: 'special',
+    seller: '宏光电镀',
+    number: '30999001',
+    amount: 500,
+    tax: 0,
+  }
+  const { id } = await post('/fin/invoice/save', { ...bill, category: '电镀费' })
+  await post('/fin/invoice/to-voucher', { ids: [id], paid: { 宏光电镀: 'owed' } })
+  const [wrong] = (await get(`/wms/docs?sku=${sku}`)).list
+  await post('/wms/doc/undo', { id: wrong.id })
+  const shares = async () => {
+    const rows = await inside(
+      ({ sql }) => sql<{ qty: number; cents: number }>`select qty, cents from stock_invoiced as own
+        join stock_docs as paper on paper.company = own.company and paper.id = doc
+        where own.company = 21903 and own.bought = 0 order by doc`,
+    )
+    return rows.map(({ qty, cents }) => [Number(qty), Number(cents)])
+  }
+  await postAnew('/wms/doc/book', { ...back, qty: 60 })
+  expect(await shares()).toEqual([[60, 50_000]])
+  await postAnew('/wms/doc/book', { ...back, qty: 40 })
+  expect(await shares()).toEqual([
+    [60, 30_000],
+    [40, 20_000],
+  ])
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1300, gap: 0 })
+})

@@ -241,9 +241,8 @@ async function withBill(
   { row, doc }: { row?: StockRow; doc?: number },
 ) {
   const { sku } = row!
-  const cents = await takeOverFee(change, { doc: doc!, sku, vid })
-  if (cents)
-    await correctCosts(change, { sku, more: new Map([[doc!, cents]]), summary: `${carrier} 的加工费` })
+  const more = await takeOverFee(change, { doc: doc!, sku, vid })
+  if (more.get(doc!)) await correctCosts(change, { sku, more, summary: `${carrier} 的加工费` })
   return row
 }
 

@@ -129,8 +129,8 @@ export async function moveBack(
 }
 
 /**
- * What the log keeps of these papers for whoever enters them anew: also their place, where that may cost something else by now, or others have
- * been used or counted since.
+ * What the log keeps of these papers for whoever enters them anew: also their place, where that may cost something else by now, others have
+ * been used or counted since, or whoever has worked on them has sent the bill.
  */
 export async function mistakeIn({ sql, session }: InCompany, papers: Papers): Promise<Mistake> {
   const [{ id: paper, at, served = '', party = '' }] = papers
@@ -139,7 +139,8 @@ export async function mistakeIn({ sql, session }: InCompany, papers: Papers): Pr
   if (at < dayText()) return { ...mistake, paper }
   for (const { id, sku, moved } of papers) {
     const [other] = await sql`select 1 as one from stock_docs
-      where company = ${session.company} and sku = ${sku} and id > ${id} and moved * ${moved} < 0 limit 1`
+      where company = ${session.company} and sku = ${sku} and id > ${id} and moved * ${moved} < 0
+      union all select 1 from stock_invoiced where company = ${session.company} and doc = ${-id} and bought = 0 limit 1`
     if (other) return { ...mistake, paper }
   }
   return mistake

@@ -78,7 +78,9 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     const entered = enteredBy(change, movement, lines, booked)
     const more = new Map<number, number>()
     for (const each of booked) {
-      each.doc = await logMove(change, each, booked, { ...movement, no, entered })
+      // What has come back bears its bill from there on.
+      const own = movement.as === 'outside' ? { ...each, place } : each
+      each.doc = await logMove(change, own, booked, { ...movement, no, entered })
       if (!each.doc || post !== postPurchase) continue
       const bought = { id: each.doc, vid, sku: each.row!.sku, owed: toCents(-each.cost!) }
       const invoiced = await noteDelivery(change, bought, { party: { id: vid, name: vendor }, summary, date })
