@@ -80,6 +80,7 @@ test('whoever enters the same goods is asked whether they are the correction, un
     await page.getByLabel('物料').first().selectOption({ index: 1 })
     await fill(page, { 数量: qty })
     await tap(page, '提交单据')
+    await tapInSheet(page, '另外的用途')
     return page
   }
   const phone = await handOut('60', {})

@@ -27,18 +27,24 @@ const SHOWN = 5
 
 /**
  * For which order the goods leave, if any, and nothing when the user goes back to the form. Nobody is asked about the one that `text`
- * names, unless it is a customer's: what goes out to be painted names that, too.
+ * names, unless it is a customer's: what goes out to be painted names that, too. Where no order wants the goods, only a text can tell that they
+ * stay away; `isUntold` says that nobody has written one.
  */
-export async function askForOrder(sku: string, handed: Amount, text = ''): Promise<Answers | undefined> {
+export async function askForOrder(
+  sku: string,
+  handed: Amount,
+  text = '',
+  isUntold = false,
+): Promise<Answers | undefined> {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   await loadLists(VENDORS)
   const firm = VENDORS.find(({ name }) => text.includes(name))
-  if (!data || (!data.length && !firm && !soundsOutside(text))) return data && {}
+  if (!data || (!data.length && !firm && !isUntold && !soundsOutside(text))) return data && {}
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return { order: meant[0]!.no }
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed.qty)
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
-  const order = await askWhich('这批货是给哪张单的？', [
+  const order = await askWhich(data.length ? '这批货是给哪张单的？' : '这批货还会回来吗？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
       if (way === '退货') return [no, `退回 ${whose}（采购单 ${no}）`] as const
       if (way === '返修') return [no, `修好送回 ${whose}（退回 ${fmt(qty!)} ${unit}），不另收款`] as const
