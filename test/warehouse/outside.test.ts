@@ -62,3 +62,39 @@ test('what is out to be plated stands under 跨仓调拨, and comes back from th
     ['入库', 900],
   ])
 })
+
+test('cloth that left by papers that hardly say why comes back as shirts, with one question for all of it', async () => {
+  const seen = { newest: 0 }
+  const { sku } = await boss.send('POST /mat/save', material({ name: '布', unit: '米' }))
+  const shirt = await boss.send('POST /mat/save', material({ name: '衬衫', unit: '件' }))
+  await boss.send('POST /pur/vendor/save', newSupplier({ name: '巧手缝纫' }))
+  const bill = { product_code: shirt.sku, product_name: '衬衫', sku, mat_name: '', qty: 2, loss_pct: 0 }
+  await boss.send('POST /cost/bom/save', bill)
+  const paper = { sku, wh: 'WH-01', loc: '', by: '', seen }
+  await boss.send('POST /wms/doc/book', { ...paper, kind: '入库', qty: 100, rel: '' })
+  for (const qty of [30, 40])
+    await boss.send('POST /wms/doc/book', { ...paper, kind: '出库', qty, rel: '送巧手缝纫' })
+
+  const phone = await boss.open('go=wms')
+  await press(phone, /出入库管理/)
+  await tap(phone, '📤 出库单')
+  await phone.getByLabel('物料', { exact: true }).selectOption({ label: '布（原料仓 · 30 米）' })
+  await fill(phone, { 数量: '10' })
+  await press(phone, /提交单据/)
+  await sees(phone, '这批货还会回来吗？')
+  await tapInSheet(phone, '委外加工，还会回来')
+  await phone.getByLabel('加工厂').selectOption({ label: '巧手缝纫' })
+  await press(phone, '确定')
+  await agree(phone, '已出库')
+
+  await tap(phone, '📥 入库单')
+  await phone.getByLabel('物料', { exact: true }).selectOption({ label: '衬衫（原料仓 · 0 件）' })
+  await fill(phone, { 数量: '35' })
+  await press(phone, /提交单据/)
+  await tapInSheet(phone, '巧手缝纫 用 布 做的')
+  await sees(phone, '这批货用了多少 米 布？（巧手缝纫 现有 80）')
+  await press(phone, '确定')
+  await agree(phone, '已入库')
+  const left = await boss.send(`GET /wms/sent?sku=${sku}` as 'GET /wms/sent')
+  expect(left.map(({ whose, qty }) => [whose, qty])).toEqual([['巧手缝纫', 10]])
+})

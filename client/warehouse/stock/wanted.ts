@@ -1,7 +1,7 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import type { Reply } from '../../../api/contract'
 import { groupBy } from '../../../api/groups'
-import { round, typedNumber } from '../../../api/money'
+import { round, sum, typedNumber } from '../../../api/money'
 import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { Booking, StockRow } from '../../../api/warehouse/stock'
@@ -102,8 +102,8 @@ export async function askWhoReturns(
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && meant[0]!.way !== '退货') return { order: meant[0]!.no }
   const outside = data.filter(({ way }) => way === '加工')
-  // A firm may make one thing of several materials.
-  const firms = groupBy(outside, ({ no, whose, from }) => (from ? whose : no))
+  // A firm may make one thing of several materials, and have got goods by several papers.
+  const firms = groupBy(outside, ({ vid, whose, from }) => `${vid ?? whose} ${!from}`)
   const others = data.filter((each) => !each.named && !outside.includes(each))
   const returned = [...meant, ...others].slice(0, SHOWN).map((each) => [each])
   const answer = await askWhich('这批货是退回来的吗？', [
@@ -119,7 +119,10 @@ export async function askWhoReturns(
 /** How much the firm hasn't got any more: what has come back, and only the user knows what was lost there, or used for these goods. */
 async function askWhatIsGone(goods: readonly GoodsOut[], came: Amount) {
   const settles: { no: string; qty: number }[] = []
-  for (const { no, whose, from, each, qty, unit } of goods) {
+  // Older papers stand each for itself.
+  for (const alike of groupBy(goods, ({ from, unit }) => `${from} ${unit}`).values()) {
+    const { whose, from, each, unit } = alike[0]!
+    const qty = sum(alike, (own) => own.qty)
     // The store into which they come may count them otherwise.
     const back = inUnit(came.qty, came.unit, unit) ?? came.qty
     const rest = round(qty - back, 6)
@@ -131,7 +134,13 @@ async function askWhatIsGone(goods: readonly GoodsOut[], came: Amount) {
     if (answer === null) return null
     const gone = typedNumber(answer.trim() || '0')
     if (!(gone >= 0)) return say('请输入有效数量').then(() => null)
-    if (gone || !from) settles.push({ no, qty: from ? gone : round(back + gone, 6) })
+    let left = from ? gone : round(back + gone, 6)
+    for (const [at, own] of alike.entries()) {
+      // What is too much is refused there.
+      const part = at === alike.length - 1 ? left : Math.min(left, own.qty)
+      if (part) settles.push({ no: own.no, qty: part })
+      left = round(left - part, 6)
+    }
   }
   return settles
 }
@@ -144,8 +153,8 @@ async function found<Each>(request: Promise<Reply<Each[]>>) {
 }
 
 function returnText(goods: readonly GoodsOut[]) {
-  const [{ no, order, whose, way, from, qty, unit, at }] = goods as [GoodsOut]
-  const amount = `${fmt(qty)} ${unit}`
+  const [{ no, order, whose, way, from, unit, at }] = goods as [GoodsOut]
+  const amount = `${fmt(sum(goods, ({ qty }) => qty))} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
   if (from) return `${whose} 用 ${[...new Set(goods.map((each) => each.from))].join('、')} 做的`
   if (way === '加工') return `${whose} 加工好的（${shortDay(at)} 送出，在外 ${amount}）`
