@@ -12,7 +12,7 @@ import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { FAN } from '../../testing/devices'
-import { piecesOf } from '../../testing/plant'
+import { openPlant, piecesOf } from '../../testing/plant'
 
 // The other company has no demonstration rows.
 const app = await shareTestApp()
@@ -151,6 +151,13 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   })
   await post('/energy/undo', { id })
   expect(await total()).toMatchObject({ month_kwh: 150 })
+})
+
+test('goods that came into the store count in the total, and are no operation', async () => {
+  const { chain, post, get } = await openPlant(app, 733)
+  const { wo_id } = await chain()
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  expect(await get('/oee/board')).toMatchObject({ total: { output: pieces(100) }, items: [] })
 })
 
 test('a reading stands for the days since its meter was last read, and the days add up to the totals', async () => {

@@ -17,6 +17,7 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
 import { dayOf } from '../../base/same-event'
+import { atOperations } from '../../production/work-done/daily-output'
 import { DEVICES } from '../devices/records'
 import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
@@ -81,7 +82,7 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
   return {
     days,
     total: figuresOf(counted),
-    items: [...groupBy(work, ({ op }) => op)].map(([op_name, ofOp]) => ({
+    items: [...groupBy(atOperations(work), ({ op }) => op)].map(([op_name, ofOp]) => ({
       op_name,
       machine: [...new Set(ofOp.map(({ machine }) => machine))]
         .filter((name) => name && name !== '—')

@@ -147,6 +147,10 @@ export function madeSince({ sql, session }: InCompany, from: string): Promise<Ma
     order by day, op, machine, worker, unit`
 }
 
+/** What was made at operations: goods that come into a store have been worked on before. */
+export const atOperations = <Row extends Pick<Made, 'op'>>(made: readonly Row[]) =>
+  made.filter(({ op }) => op !== FINISHED)
+
 /** The percentage of good ones, over all operations; none without a report. */
 export function qualityOf(made: readonly Made[]) {
   const tried = made.map((each) => ({ ...each, all: each.good + each.bad }))

@@ -23,7 +23,7 @@ import { attendanceNow } from '../../hr/attendance/statistics'
 import { employeesOf, ownRecord } from '../../org/employees'
 import { recordOn } from '../../org/past-facts'
 import { workerId, workersOf } from '../../production/floor/workers'
-import { type Made, madeSince, qualityOf } from '../../production/work-done/daily-output'
+import { atOperations, type Made, madeSince, qualityOf } from '../../production/work-done/daily-output'
 import { contractsEndingSoon } from '../../sales/customers/contracts-due'
 import { usableLevels } from '../../warehouse/stock/levels'
 import { MATERIALS } from '../../warehouse/masters/materials'
@@ -167,7 +167,7 @@ async function production(
 
 /** Two workers of one name are two rows. Whoever weighs their work comes after those who count it. */
 async function ranking(reading: Acting, type: Ranking) {
-  const made = await madeSince(reading, dayText(type === 'worker' ? 0 : -29))
+  const made = atOperations(await madeSince(reading, dayText(type === 'worker' ? 0 : -29)))
   const measures = total(made, 'good').map(({ unit }) => unit)
   const placeOf = ({ good: [first] }: Ranked) => (first ? measures.indexOf(first.unit) : measures.length)
   const names = type === 'worker' && new Map((await workersOf(reading)).map(({ id, name }) => [id, name]))
