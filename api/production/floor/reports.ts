@@ -60,6 +60,8 @@ export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
   ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty' | 'done'> & {
     unit: string
     isMine?: true
+    /** Who is responsible for it, if anybody. */
+    owner?: string
     isDone?: true
     /** It is paid by the hour, and nobody has said how long it should take. */
     asksForHours?: true

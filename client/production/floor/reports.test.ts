@@ -32,6 +32,21 @@ test('older work orders join the choice when they are asked for, and a newer one
   expect(choice().selectedOptions[0]!.text).toBe('WO-1 · 支架 · 1.冲压')
 })
 
+test('the only open operation is chosen already, but not a colleague’s, whose name stands there', async () => {
+  openPage(screens)
+  enter()
+  const chosenOf = async (owner?: string) => {
+    const [order] = workOrders(1, 2)
+    const orders = [{ ...order!, ops: [{ ...order!.ops[0]!, owner }] }]
+    answer({ 'GET /prodreport/orders': { orders, more: false }, 'GET /prodreport/list': { list: [] } })
+    await show('vReport')
+    const { options, value } = document.querySelector<HTMLSelectElement>('#content select')!
+    return [...options].map(({ text, value: own }) => (own === value ? `✓ ${text}` : text))
+  }
+  expect(await chosenOf()).toContain('✓ WO-1 · 支架 · 1.冲压')
+  expect(await chosenOf('陈国梁')).toEqual(['✓ 请选择', 'WO-1 · 支架 · 1.冲压 · 陈国梁'])
+})
+
 test('whoever confirms a report reads its plan, hours and pay, and what is odd about it', async () => {
   openPage(screens)
   enter()

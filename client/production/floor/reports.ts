@@ -86,19 +86,22 @@ export async function vReport(filledIn?: number) {
   const choices = () =>
     [...jobs].map(
       ([key, { order, op }]) =>
-        [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}${op.isDone ? '（已完成）' : ''}`] as const,
+        [
+          key,
+          dotted(order.no, order.prod, `${op.seq}.${op.name}`, op.owner) + (op.isDone ? '（已完成）' : ''),
+        ] as const,
     )
   const chosen = () => jobs.get(other.draft.job ?? '')
   const progressOfChosen = () => {
     const job = chosen()
     return job && progressOf(job, own)
   }
-  // The only other open operation is chosen already. Of several, the user says which.
+  // The only other open operation is chosen already, unless it is a colleague's. Of several, the user says which.
   const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone && !op.isMine)
   const other = form(
     {
       job: field.select('工序', choices, {
-        value: another ? undefined : only?.[0],
+        value: another || only?.[1].op.owner ? undefined : only?.[0],
         none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
         note: () => progressOfChosen()?.text ?? (jobs.size || more ? undefined : firstStep()),
       }),

@@ -1,6 +1,7 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { round } from '../../../api/money'
 import { TOP_ROWS } from '../../../api/lists'
+import { bareName } from '../../../api/names'
 import { PLANNING } from '../../../api/production/duties'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import {
@@ -11,7 +12,7 @@ import {
   type Reportable,
   type ReportsApi,
 } from '../../../api/production/floor/reports'
-import { isOpen } from '../../../api/production/orders/rules'
+import { isNamed, isOpen } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { REPORT_STATES, type ReportState, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
@@ -133,6 +134,7 @@ export const reports: Endpoints<ReportsApi> = {
           machine: op.machine,
           ...inItsUnit(countedIn(routings, order, op), op),
           isMine: isOpenFor(op, me) || undefined,
+          owner: isNamed(op) ? bareName(op.owner) : undefined,
           isDone: !isOpen(op) || undefined,
           asksForHours: isTimed(order, op),
         })),
