@@ -1,7 +1,7 @@
 /** What of a sales order no work order makes yet. */
 import { exact, round, sum } from '../../../api/money'
-import { quantityOf, spoiltOf } from '../../../api/production/orders/rules'
-import type { Dispatchable } from '../../../api/production/orders/work-orders'
+import { isOpen, lastOf, quantityOf, spoiltOf } from '../../../api/production/orders/rules'
+import type { Dispatchable, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { routingsOf } from '../../../api/production/structure/routing-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
@@ -15,17 +15,26 @@ import { stockedFor } from '../../sales/orders/chain/goods-for'
 import { ROUTINGS } from '../structure/records'
 import { WORKORDERS } from './records'
 
+/** How many pieces a work order will have made. One that has ended may have handed out more of its plan since. */
+function madeInAll(workOrder: WorkOrder) {
+  const { qty, done, st, inDone } = workOrder
+  const most = qty - spoiltOf(workOrder)
+  if (WORK_ORDER_STATES[st].open) return most
+  const handedOut = sum(lastOf(workOrder), (op) => (isOpen(op) ? op.qty : op.done))
+  return inDone ? done : Math.max(done, Math.min(handedOut, most))
+}
+
 /** How many pieces a work order will still bring into the store. */
 const toCome = WORKORDERS.derived((workOrder) => {
-  const { order, item, qty, done, st, inDone, receipt } = workOrder
-  const made = WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done
-  return inDone ? undefined : { order, item, pieces: Math.max(0, made - (receipt?.qty ?? 0)) }
+  const { order, item, inDone, receipt } = workOrder
+  const pieces = Math.max(0, madeInAll(workOrder) - (receipt?.qty ?? 0))
+  return inDone ? undefined : { order, item, pieces }
 })
 
 /** What work orders make for a sales order, or have made. */
 const planned = WORKORDERS.derived((workOrder) => {
-  const { order, qty, done, unit, st } = workOrder
-  return { order, unit, qty: WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done }
+  const { order, unit } = workOrder
+  return { order, unit, qty: madeInAll(workOrder) }
 })
 
 /** What is left to make of a sales order, and what lies in a store for it. Refuses for an order that can't be dispatched. */

@@ -85,6 +85,34 @@ test('without a routing, 60 that a colleague reports on an operation of 40 leave
   })
 })
 
+test('what an ended order has handed out since waits for nobody to plan it again', async () => {
+  const { post, get, order } = await newPlant()
+  const items = [{ product_code: '', product_name: '衣架', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+  const { order_no } = await post('/so/save', { ...head, items })
+  const plan = { order: order_no, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const handOut = async (qty: number) => {
+    const share = { no, name: '注塑', machine: '', owner: '李小满', ownerId: 3, qty }
+    return (await post('/prod/op/add', share)).ops.at(-1).id
+  }
+  const make = async (id: number, qty: number) => {
+    await post('/prod/op/start', { no, id })
+    await post('/prod/op/report', { no, id, qty })
+  }
+  const toPlan = async () => {
+    const { groups } = await get('/todo/board')
+    const [{ qty }] = (await get(`/prod/wo/draft?order=${order_no}`)).products
+    return [qty, groups.find(({ name }: { name: string }) => name === '待安排生产')?.count ?? 0]
+  }
+  await make(await handOut(40), 40)
+  expect([await order(no), await toPlan()]).toMatchObject([{ done: 40, st: '已完工' }, [60, 1]])
+  const rest = await handOut(60)
+  expect(await toPlan()).toEqual([0, 0])
+  await make(rest, 60)
+  expect([await order(no), await toPlan()]).toMatchObject([{ done: 100, st: '已完工' }, [0, 0]])
+})
+
 test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
   const { post, dispatch, order, rt, ways } = await newPlant([{}])
   const no = await dispatch('货架', 100)
