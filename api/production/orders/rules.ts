@@ -72,6 +72,15 @@ export function spoiltOf(order: Spoilt, some = order.ops) {
   return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
 }
 
+/** How many pieces a work order will have made. One that has ended may have handed out more of its plan since. */
+export function madeInAll(order: Spoilt & Pick<WorkOrder, 'done' | 'st' | 'inDone'>) {
+  const { qty, done, st, inDone } = order
+  const most = qty - spoiltOf(order)
+  if (WORK_ORDER_STATES[st].open) return most
+  const handedOut = sum(lastOf(order), (op) => (isOpen(op) ? op.qty : op.done))
+  return inDone ? done : Math.max(done, Math.min(handedOut, most))
+}
+
 /**
  * How many of a work order's pieces may come into a store: those that are done, and those that have only begun their way, as they may have
  * to be plated before they are packed.

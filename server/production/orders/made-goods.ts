@@ -6,7 +6,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum, toCents } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { operationsCost, pricedPieces } from '../../../api/production/orders/cost-rules'
-import { spoiltOf } from '../../../api/production/orders/rules'
+import { madeInAll } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
@@ -35,10 +35,10 @@ export async function costOfMade(reading: InCompany, no: string) {
   // What of its own goods it has drawn again, as to mend them, it hasn't made.
   const made = sum(papers, (paper) => (paper.sku === sku ? paper.moved : 0))
   if (!workOrder || made <= 0) return { sku, more: NOTHING, work: NOTHING }
-  const { qty, done, st, inDone, receipt: { qty: received = 0 } = {} } = workOrder
+  const { st, inDone, receipt: { qty: received = 0 } = {} } = workOrder
   const isOpen = WORK_ORDER_STATES[st].open
   // Once no more of them come, they bear all of it.
-  const all = inDone ? received : Math.max(received, isOpen ? qty - spoiltOf(workOrder) : done)
+  const all = inDone ? received : Math.max(received, madeInAll(workOrder))
   const needs = isOpen ? await needsFor(reading, workOrder) : []
   const fee = workOrder.order && (await outsideFees(reading, workOrder.order)).get(no)
   let cents = (fee || 0) * Math.min(1, received / all)

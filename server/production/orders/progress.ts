@@ -1,6 +1,7 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import { exact, round, sum } from '../../../api/money'
 import { costOfItem } from '../../../api/production/orders/cost-rules'
+import { madeInAll } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { after, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
@@ -101,9 +102,9 @@ export async function keepMoved(change: Booker, workOrder: WorkOrder) {
 }
 
 async function finished(change: Booker, workOrder: WorkOrder) {
-  const { no, done, receipt, inDone } = workOrder
+  const { no, receipt, inDone } = workOrder
   const usedUp = await useUp(change, no)
-  const isReceived = inDone || Boolean(receipt && receipt.qty >= done)
+  const isReceived = inDone || Boolean(receipt && receipt.qty >= madeInAll(workOrder))
   const ended = { ...workOrder, inDone: isReceived, ...(usedUp.length && { usedUp }) }
   await followOrder(change, ended)
   return ended

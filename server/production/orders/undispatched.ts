@@ -1,8 +1,7 @@
 /** What of a sales order no work order makes yet. */
 import { exact, round, sum } from '../../../api/money'
-import { isOpen, lastOf, quantityOf, spoiltOf } from '../../../api/production/orders/rules'
-import type { Dispatchable, WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { madeInAll, quantityOf } from '../../../api/production/orders/rules'
+import type { Dispatchable } from '../../../api/production/orders/work-orders'
 import { routingsOf } from '../../../api/production/structure/routing-rules'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
@@ -14,15 +13,6 @@ import { dispatchable, withMade } from '../../sales/orders/dispatch'
 import { stockedFor } from '../../sales/orders/chain/goods-for'
 import { ROUTINGS } from '../structure/records'
 import { WORKORDERS } from './records'
-
-/** How many pieces a work order will have made. One that has ended may have handed out more of its plan since. */
-function madeInAll(workOrder: WorkOrder) {
-  const { qty, done, st, inDone } = workOrder
-  const most = qty - spoiltOf(workOrder)
-  if (WORK_ORDER_STATES[st].open) return most
-  const handedOut = sum(lastOf(workOrder), (op) => (isOpen(op) ? op.qty : op.done))
-  return inDone ? done : Math.max(done, Math.min(handedOut, most))
-}
 
 /** How many pieces a work order will still bring into the store. */
 const toCome = WORKORDERS.derived((workOrder) => {

@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
 import { exact, sum, figureText } from '../../../api/money'
-import { firstWord, passed, storable, takesGoods } from '../../../api/production/orders/rules'
+import { firstWord, madeInAll, passed, storable, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   EndOfReceipts,
@@ -226,7 +226,7 @@ export const steps: Endpoints<StepsApi> = {
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       const now = {
         ...workOrder,
-        inDone: !isGoingOn && received >= done,
+        inDone: !isGoingOn && received >= madeInAll(workOrder),
         receipt: { ...receipt, qty: received },
       }
       const work = await workOnMade(change, now)
@@ -312,7 +312,7 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   await WORKORDERS.put(change, {
     ...workOrder,
-    inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
+    inDone: received > 0 && received >= madeInAll(workOrder) && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
   })
   await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))

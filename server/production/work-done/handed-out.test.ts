@@ -85,7 +85,7 @@ test('without a routing, 60 that a colleague reports on an operation of 40 leave
   })
 })
 
-test('what an ended order has handed out since waits for nobody to plan it again', async () => {
+test('what an ended order has handed out since is planned by nobody again, and comes into the store after the rest', async () => {
   const { post, get, order } = await newPlant()
   const items = [{ product_code: '', product_name: '衣架', unit: '件', qty: 100, price: 20 }]
   const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
@@ -108,9 +108,14 @@ test('what an ended order has handed out since waits for nobody to plan it again
   await make(await handOut(40), 40)
   expect([await order(no), await toPlan()]).toMatchObject([{ done: 40, st: '已完工' }, [60, 1]])
   const rest = await handOut(60)
-  expect(await toPlan()).toEqual([0, 0])
+  const receive = (qty: number) =>
+    post('/prod/wo/receive', { no, qty, quality: '合格', wh: 'WH-02', loc: '' })
+  await receive(40)
+  expect([await order(no), await toPlan()]).toMatchObject([{ inDone: false }, [0, 0]])
   await make(rest, 60)
-  expect([await order(no), await toPlan()]).toMatchObject([{ done: 100, st: '已完工' }, [0, 0]])
+  await receive(60)
+  const all = { done: 100, st: '已完工', inDone: true, receipt: { qty: 100 } }
+  expect([await order(no), await toPlan()]).toMatchObject([all, [0, 0]])
 })
 
 test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
