@@ -69,11 +69,11 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
           open: ({ no }) => show('vWoCost', no),
           opens: ({ no }) => no !== '',
           total: [
-            '合计',
+            named('合计', `总成本 ${wholeYuan(total.cost)}`),
             '',
             '',
             '',
-            `总成本 ${wholeYuan(total.cost)}`,
+            '',
             wholeYuan(total.profit),
             `${total.rate}%`,
             '',
