@@ -74,7 +74,10 @@ export async function payTheSuppliers() {
   // A payment order is no payment yet.
   await shows(await go(owner, '业务全链路', /^全链路/), { 应付账款: '¥29,500' })
 
-  const books = await go(accountant, '费控中心', '采购付款', /^付款单/, '上传打款凭证')
+  const books = await go(accountant, '费控中心', '采购付款', /^付款单/)
+  // The order that was open before has a button of the same name, which only leads here.
+  await books.getByRole('button', { name: /预付款冲抵/ }).waitFor()
+  await tap(books, '上传打款凭证')
   await books.getByLabel('实付金额').waitFor()
   await addPhotos(books)
   await press(books, '确认已付款')
