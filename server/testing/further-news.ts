@@ -5,7 +5,7 @@
 import { stateOf } from '../../api/approval/documents/record'
 import { nodeOf } from '../../api/approval/flows'
 import { gridOfSeats } from '../../api/meetings/rules'
-import { dayText, monthBefore, thisMonth } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { FAN } from './devices'
 import { FIELD_PUNCH } from './employees'
 import { OWNER } from './factory'
@@ -185,14 +185,9 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
   async 'a new phone number, and pay'() {
     const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
     const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!
-    await step(OWNER, 'POST /hr/emp/save', {
-      no,
-      was: { ph },
-      now: { ph: '13900000008', join: '2020-01-01' },
-    })
-    const month = monthBefore(thisMonth())
-    const { slips } = await by(OWNER, `GET /hr/pay/sheet?month=${month}`)
-    const own = slips.find((slip: { no: string }) => slip.no === no)
+    await step(OWNER, 'POST /hr/emp/save', { no, was: { ph }, now: { ph: '13900000008' } })
+    const month = thisMonth()
+    const own = (await by(OWNER, 'GET /hr/pay/sheet')).slips.find((slip: { no: string }) => slip.no === no)
     await by(OWNER, 'POST /hr/pay/edit', { month, no, was: { base: own.base }, now: { base: 5000 } })
     const { no: calc } = await by(OWNER, 'POST /hr/pay/submit', {
       month,
