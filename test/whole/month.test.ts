@@ -68,10 +68,10 @@ async function stockEqualsItsDocuments() {
 
 async function salesAgree() {
   const phone = await go(seller, '业务全链路', /^全链路/)
-  await shows(phone, { 本月销售: '113,000', 应收账款: '33,000', 本月采购: '🔒' })
+  await shows(phone, { 本月销售: '¥113,000', 应收账款: '¥33,000', 本月采购: '🔒' })
   await shows(phone, { 在途采购单: '0', 在产工单: '0', 在途订单: '0' })
   const priced = await go(owner, '业务全链路', /^全链路/)
-  await shows(priced, { 本月采购: '29,500', 库存金额: '3,700', 应付账款: '2,500' })
+  await shows(priced, { 本月采购: '¥29,500', 库存金额: '¥3,700', 应付账款: '¥2,500' })
   await shows(await go(seller, 'ERP 业务'), { 本月订单额: '11.3', 本月回款: '¥80,000' })
   await tap(phone, '客户档案')
   await sees(phone, '应收 ¥33,000')
