@@ -1,7 +1,7 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
-import { percentDone, spoiltOf, storable, takesGoods } from '../../../api/production/orders/rules'
+import { madeInAll, percentDone, spoiltOf, storable, takesGoods } from '../../../api/production/orders/rules'
 import type {
   Dispatch,
   Dispatchable,
@@ -260,6 +260,7 @@ export async function vFinishIn(woNo: string) {
     const { done, unit, receipt: before, st } = workOrder
     const { open } = WORK_ORDER_STATES[st]
     const rest = restOf(workOrder)
+    const toCome = round(madeInAll(workOrder) - (before?.qty ?? 0), 6)
     const shown = { received: before?.qty ?? 0 }
     drawPage(
       { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
@@ -273,7 +274,7 @@ export async function vFinishIn(woNo: string) {
         const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
         return submitReceipt(own, { rest, open }, refresh)
       }),
-      !open && button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
+      !open && button('不再入库', () => endReceipts(woNo, `${fmt(toCome)} ${unit}`)),
     )
   }
   draw()
