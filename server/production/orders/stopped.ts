@@ -8,11 +8,15 @@ import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { ORDERS } from '../../sales/orders/orders'
 
-async function isStopped(reading: InCompany, order: WorkOrder) {
+const NOT_NEEDED = '不用再做了'
+
+/** Why nobody goes on with a work order; nothing where they may. What its sales order still lacks is planned anew. */
+async function whyStopped(reading: InCompany, order: WorkOrder) {
   const isComplete = order.done + spoiltOf(order) >= order.qty
-  if (WORK_ORDER_STATES[order.st].open || isComplete) return false
+  if (WORK_ORDER_STATES[order.st].open || isComplete) return undefined
   const sold = await ORDERS.get(reading, order.order)
-  return order.inDone || Boolean(sold && !ORDER_STATES[sold.st].open)
+  if (sold && !ORDER_STATES[sold.st].open) return NOT_NEEDED
+  return order.inDone ? (sold ? '还要做的，请管理层在「待安排生产」另派工单' : NOT_NEEDED) : undefined
 }
 
 /** An older page may still hand out work or material for such an order. What was made for it can be reported all the same. */
@@ -20,6 +24,7 @@ export async function refuseStopped(
   reading: InCompany,
   { order, chained }: { order?: WorkOrder; chained?: ChainWorkOrder },
 ) {
-  const isOver = order ? await isStopped(reading, order) : chained && !WO_STATES[chained.status].open
-  if (isOver) refuse(`工单 ${order?.no ?? chained!.wo_no} 已结束，不用再做了`)
+  const isOver = chained && !WO_STATES[chained.status].open
+  const why = order ? await whyStopped(reading, order) : isOver && NOT_NEEDED
+  if (why) refuse(`工单 ${order?.no ?? chained!.wo_no} 已结束，${why}`)
 }

@@ -118,6 +118,24 @@ test('what an ended order has handed out since is planned by nobody again, and c
   expect([await order(no), await toPlan()]).toMatchObject([all, [0, 0]])
 })
 
+test('whoever hands out more of an order after all of its goods came in hears where the rest is planned', async () => {
+  const { post, get } = await newPlant()
+  const items = [{ product_code: '', product_name: '挂钩', unit: '件', qty: 100, price: 20 }]
+  const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+  const { order_no } = await post('/so/save', { ...head, items })
+  const plan = { order: order_no, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const share = { no, name: '注塑', machine: '', owner: '李小满', ownerId: 3 }
+  const id = (await post('/prod/op/add', { ...share, qty: 40 })).ops.at(-1).id
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 40 })
+  await post('/prod/wo/receive', { no, qty: 40, quality: '合格', wh: 'WH-02', loc: '' })
+  await expect(post('/prod/op/add', { ...share, qty: 60 })).rejects.toThrow(
+    '请管理层在「待安排生产」另派工单',
+  )
+  expect((await get(`/prod/wo/draft?order=${order_no}`)).products).toMatchObject([{ qty: 60 }])
+})
+
 test('what is left of an operation without an owner is handed out: the order stays one of 100', async () => {
   const { post, dispatch, order, rt, ways } = await newPlant([{}])
   const no = await dispatch('货架', 100)
