@@ -116,8 +116,8 @@ async function booksAgree() {
   })
   await sees(books, '✓ 现金核对一致')
   await tap(books, '科目余额表')
-  // Opening, debit, credit and end.
-  await shows(books, { 原材料: '— 29,500.00 25,800.00 3,700.00', 生产成本: '— 25,800.00 25,800.00 —' })
+  // Opening, debit, credit and end. What the steel has become comes into the store at its cost, and leaves it again.
+  await shows(books, { 原材料: '— 55,300.00 51,600.00 3,700.00', 生产成本: '— 25,800.00 25,800.00 —' })
   await sees(books, '✔ 借贷合计相等')
 
   // The work order bears its steel, its wages and all the powder that its reports have used.
