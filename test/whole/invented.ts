@@ -41,7 +41,7 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   // Limits and weights, which the screen explains.
   vCost: /^(50|80|100)%/,
   vExpenseStat: /^¥(500|[12],000)$/,
-  vNewDocForm: /^¥(500|[12]000)$/,
+  vNewDocForm: /^¥(500|[12],000)$/,
   vFinReport: /^(8|12|20)%/,
   vHourWarn: /^(15|30)%/,
   vMatAudit: /^3%/,
