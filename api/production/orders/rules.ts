@@ -105,6 +105,10 @@ export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>
 /** Whether something is left to do at the operation. */
 export const isOpen = ({ st }: Pick<Operation, 'st'>) => OPERATION_STATES[st].open === true
 
+/** Whether a work order has ended before all of it was made. */
+export const endedShort = (order: WorkOrder) =>
+  !WORK_ORDER_STATES[order.st].open && order.done + spoiltOf(order) < order.qty
+
 /** The one operation of a work order that is being worked on. */
 export const isRunning = (op: Pick<Operation, 'st'>) => isOpen(op) && OPERATION_STATES[op.st].begun === true
 

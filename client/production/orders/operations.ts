@@ -7,6 +7,7 @@ import { bareName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import {
+  endedShort,
   isNamed,
   isOpen,
   isRunning,
@@ -131,7 +132,9 @@ export async function vWoOps(woNo: string) {
         route(workOrder, act),
         link('段末报工 ›', () => show('vOpFlow', woNo)),
       ),
+      // Once its goods have come in, the rest is planned as another work order.
       may('mes.edit') &&
+        !(workOrder.inDone && endedShort(workOrder)) &&
         card(
           '添加工序',
           next.view('＋ 添加工序', async ({ owner, ...values }) => {

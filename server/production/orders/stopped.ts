@@ -1,7 +1,6 @@
 /** Work orders that ended before they were complete: nobody waits for the rest any more. */
-import { spoiltOf } from '../../../api/production/orders/rules'
+import { endedShort } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { ORDER_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
@@ -12,8 +11,7 @@ const NOT_NEEDED = '不用再做了'
 
 /** Why nobody goes on with a work order; nothing where they may. What its sales order still lacks is planned anew. */
 async function whyStopped(reading: InCompany, order: WorkOrder) {
-  const isComplete = order.done + spoiltOf(order) >= order.qty
-  if (WORK_ORDER_STATES[order.st].open || isComplete) return undefined
+  if (!endedShort(order)) return undefined
   const sold = await ORDERS.get(reading, order.order)
   if (sold && !ORDER_STATES[sold.st].open) return NOT_NEEDED
   return order.inDone ? (sold ? '还要做的，请管理层在「待安排生产」另派工单' : NOT_NEEDED) : undefined
