@@ -42,6 +42,9 @@ interface Request<Key extends string> {
   bearer: string
 }
 
+/** What a request says, given beside it: its body, or the query of a GET. */
+type Said<Key extends string> = Key extends `GET ${string}` ? Record<string, string | undefined> : BodyOf<Key>
+
 type Reading = Pick<Database, 'sql' | 'json'>
 
 interface Stepping extends Pick<Database, 'sql' | 'change'> {
@@ -74,8 +77,11 @@ interface Plain<Key extends string> {
    */
   again?: boolean
   /** Of a decision: whose entry it lets pass. Nobody but the owner does that with their own. */
-  passes?(request: Request<Key> & Change): Promise<EnteredBy>
-  run(request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change)): Promise<Answer<Key>>
+  passes?(request: Request<Key> & Change, said: Said<Key>): Promise<EnteredBy>
+  run(
+    request: Request<Key> & (Key extends `GET ${string}` ? Reading : Change),
+    said: Said<Key>,
+  ): Promise<Answer<Key>>
 }
 
 /** Users; nobody where the decision lets nothing pass. */
@@ -83,13 +89,16 @@ type EnteredBy = number | (number | undefined)[] | undefined
 
 /** For work that must not hold the database, such as checking a password: it makes its changes itself. */
 interface Stepwise<Key extends string> {
-  steps(request: Request<Key> & Stepping): Promise<Answer<Key> | Beside<Key>>
+  steps(request: Request<Key> & Stepping, said: Said<Key>): Promise<Answer<Key> | Beside<Key>>
 }
 
 /** For an `Adding` body: what the action adds to, as it stands now; nothing where the record is gone. */
 type Standing<Key extends string> =
   BodyOf<Key> extends { seen: infer Seen extends object }
-    ? { stands(change: Request<Key> & Change): Promise<Stood<Seen> | undefined>; steps?: never }
+    ? {
+        stands(change: Request<Key> & Change, said: Said<Key>): Promise<Stood<Seen> | undefined>
+        steps?: never
+      }
     : unknown
 
 type Endpoint<Key extends string> = Rules<Key> &
@@ -114,10 +123,10 @@ export interface AnyEndpoint {
   limit?: number
   body?: TSchema
   again?: boolean
-  passes?(request: unknown): Promise<EnteredBy>
-  run?(request: unknown): Promise<unknown>
-  steps?(request: unknown): Promise<unknown>
-  stands?(request: unknown): Promise<Stood<object> | undefined>
+  passes?(request: unknown, said: unknown): Promise<EnteredBy>
+  run?(request: unknown, said: unknown): Promise<unknown>
+  steps?(request: unknown, said: unknown): Promise<unknown>
+  stands?(request: unknown, said: unknown): Promise<Stood<object> | undefined>
 }
 
 declare module 'fastify' {
@@ -161,6 +170,7 @@ function servingFrom(database: Database) {
 
   return async (request: FastifyRequest, endpoint: AnyEndpoint, method: Method) => {
     const { caller: session, body, params, query } = request
+    const said = method === 'GET' ? query : body
     const keyed = keyedOf(request)
     // Colleagues' changes touch the same rows, such as the counters and the versions of the lists.
     const inTurn: Pick<Database, 'sql' | 'change'> = {
@@ -183,19 +193,19 @@ function servingFrom(database: Database) {
     if (endpoint.steps) {
       const address = networkOf(request.ip)
       const change: Stepping['change'] = (work) => inTurn.change((change) => work(checked(change)))
-      const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, sql, change })))
+      const steps = async () => outcomeOf(await endpoint.steps!(asked({ address, sql, change }), said))
       return keyed ? stepsOnce(inTurn, keyed, steps) : steps()
     }
     if (method === 'GET') {
-      const answer = await endpoint.run!(asked({ sql: withMemory(database), json }))
+      const answer = await endpoint.run!(asked({ sql: withMemory(database), json }), said)
       return answer instanceof LongFile || answer instanceof LongEnvelope ? answer : outcomeOf(answer)
     }
     const run = async (change: Change) => {
       const acting = asked(checked(change))
-      const stood = await endpoint.stands?.(acting)
-      const enteredBy = [await endpoint.passes?.(acting)].flat()
+      const stood = await endpoint.stands?.(acting, said)
+      const enteredBy = [await endpoint.passes?.(acting, said)].flat()
       await followCorrection(acting)
-      const answer = await endpoint.run!(acting)
+      const answer = await endpoint.run!(acting, said)
       await askIfCorrection(acting, answer)
       if (session) refuseOwn(session, ...enteredBy)
       const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))

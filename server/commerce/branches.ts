@@ -48,8 +48,8 @@ export const branches: Endpoints<BranchesApi> = {
   'POST /store/save': {
     right: edit,
     body: Saving({ id: Id }, BranchFields),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       const branch = isEdit(body)
         ? edited(BranchFields, mustFind((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
@@ -73,7 +73,7 @@ export const branches: Endpoints<BranchesApi> = {
   // The newest, and all older ones that are still open.
   'GET /store/orders': {
     right: view,
-    run({ json, session: { company }, query }) {
+    run({ json, session: { company } }, query) {
       const store = Number(query.store_id ?? 0)
       return json<BranchOrder>`select id, order_no, store_id, store_name, customer, phone, product, spec, qty, price, amount, need_date, remark, status
         from branch_orders where company = ${company} and (store_id = ${store} or cast(${store} as bigint) = 0)
@@ -88,8 +88,7 @@ export const branches: Endpoints<BranchesApi> = {
     right: edit,
     body: NewBranchOrder,
     again: true,
-    async run(change) {
-      const { store_id, customer, phone, product, spec, qty, price, need_date, remark } = change.body
+    async run(change, { store_id, customer, phone, product, spec, qty, price, need_date, remark }) {
       const store = store_id
         ? ((await branchesOf(change)).find(({ id }) => id === store_id) ?? refuse('门店不存在，可能已被删除'))
         : undefined
@@ -105,8 +104,8 @@ export const branches: Endpoints<BranchesApi> = {
   'POST /store/orders/update': {
     right: edit,
     body: Editing({ id: Id }, BranchStep),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const order = mustFind(await orderOf(change))
       const { order_no, status } = edited(BranchStep, order, body)
       await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
@@ -122,8 +121,8 @@ export const branches: Endpoints<BranchesApi> = {
       const { amount } = mustFind(await orderOf(change))
       return { amount }
     },
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const order = mustFind(await orderOf(change))
       const { cancelled, done } = BRANCH_STATES[order.status]
       const qty = round(order.qty - body.qty, 6)

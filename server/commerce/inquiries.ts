@@ -71,8 +71,8 @@ export const inquiries: Endpoints<InquiriesApi> = {
   'POST /portal/orders/update': {
     right: edit,
     body: Editing({ id: Id }, InquiryStep),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const inquiry = mustFind(
         await sql<Inquiry>`select customer, status, quote from inquiries
           where company = ${session.company} and id = ${body.id}`,
@@ -90,8 +90,8 @@ export const inquiries: Endpoints<InquiriesApi> = {
   'POST /portal/orders/called': {
     right: edit,
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { customer } = mustFind(
         await sql<Inquiry>`update inquiries set to_call = 0
           where company = ${session.company} and id = ${body.id} returning customer`,

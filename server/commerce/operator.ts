@@ -63,9 +63,8 @@ export const operator: Endpoints<OperatorApi> = {
   'POST /isv/config': {
     right,
     body: Commission,
-    async run(change) {
+    async run(change, { rate }) {
       await onlyOperator(change)
-      const { rate } = change.body
       await putRow(change.sql, 'commissions', { company: change.session.company }, { rate })
       await audit(change, '设置分润比例', `${rate}%`)
     },

@@ -82,13 +82,13 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
   // The newest, and all older ones that are still worked on.
   'GET /oem/orders': {
     right: view,
-    async run(reading) {
+    async run(reading, { limit }) {
       const { company } = reading.session
       const orders = await reading.sql<TollOrder>`
         select id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
         from toll_orders where company = ${company} and (status not in ${states(TOLL_STATES, 'done')} or id >= (select min(id) from (
           select id from toll_orders where company = ${company} order by id desc
-          limit ${limitOf(reading.query.limit, MOST_LISTED)}) newest))
+          limit ${limitOf(limit, MOST_LISTED)}) newest))
         order by id desc`
       const nameOf = await presentNames(reading)
       return orders.map((order) => ({
@@ -103,11 +103,11 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
     right: edit,
     body: NewTollOrder,
     again: true,
-    async run(change) {
-      const { in_qty, unit = '', price, in_date, due_date } = change.body
-      const material = change.body.material.trim()
-      const known = await customerNamed(change, change.body.customer)
-      const customer = checkedName(known?.name ?? change.body.customer, '客户名称')
+    async run(change, body) {
+      const { in_qty, unit = '', price, in_date, due_date } = body
+      const material = body.material.trim()
+      const known = await customerNamed(change, body.customer)
+      const customer = checkedName(known?.name ?? body.customer, '客户名称')
       const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
       await change.sql`insert into toll_orders (company, id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date)
         values (${change.session.company}, ${newId()}, ${order_no}, ${customer}, ${known?.id ?? ''}, ${material}, ${in_qty}, ${unit.trim() || '件'}, ${price},
@@ -120,8 +120,8 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
   'POST /oem/orders/update': {
     right: edit,
     body: Editing({ id: Id }, TollEdit),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const order = mustFind(
         await sql<TollOrder & { billed: number; done_day: string }>`
           select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, fee, status, billed, done_day from toll_orders
@@ -155,8 +155,8 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
   'POST /oem/orders/del': {
     right: edit,
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const deleted = mustFind(
         await sql<TollOrder & { party: string; billed: number; done_day: string }>`delete from toll_orders
           where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed, status, done_day`,

@@ -36,10 +36,10 @@ export const decisions: Endpoints<DecisionsApi> = {
 
   'GET /operator/papers': {
     right,
-    async run(reading) {
+    async run(reading, query) {
       await onlyOperator(reading)
-      const id = Number(reading.query.id)
-      if (reading.query.kind === 'company') {
+      const id = Number(query.id)
+      if (query.kind === 'company') {
         const { license, letter } = await papersOf(reading.sql, id)
         return [license, letter].filter(Boolean)
       }
@@ -52,9 +52,9 @@ export const decisions: Endpoints<DecisionsApi> = {
   'POST /operator/decide': {
     right,
     body: Verdict,
-    async steps(request) {
+    async steps(request, body) {
       await onlyOperator(request)
-      const { session, body } = request
+      const { session } = request
       const remark = body.pass ? '' : body.remark?.trim() || refuse('请填写驳回原因')
       const verdict = { ...body, remark }
       if (body.kind === 'person')
@@ -69,12 +69,12 @@ export const decisions: Endpoints<DecisionsApi> = {
   'POST /operator/provider/password': {
     right,
     body: ById,
-    async steps(request) {
+    async steps(request, body) {
       await onlyOperator(request)
       const { password, hash } = await newPassword()
       return request.change(async ({ sql }) => {
         const [boss] = await sql<{ id: number; account: string; name: string }>`
-          select id, account, name from provider_accounts where provider = ${request.body.id} and boss = 1`
+          select id, account, name from provider_accounts where provider = ${body.id} and boss = 1`
         if (!boss) return refuse('服务商不存在')
         await setPassword(sql, boss.id, hash)
         await audit({ sql, session: request.session }, '重置服务商密码', boss.name)

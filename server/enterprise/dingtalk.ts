@@ -49,8 +49,8 @@ export const dingTalk: Endpoints<DingTalkApi> = {
   'POST /ding/config': {
     right,
     body: DingConfig,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const old = await appOf(change)
       const appkey = body.appkey.trim() || refuse('请填写 AppKey')
       await sql`insert into ding_apps (company, corp_id, appkey, secret)
@@ -71,13 +71,13 @@ export const dingTalk: Endpoints<DingTalkApi> = {
   'POST /ding/approval/sync': {
     right,
     body: Days(365),
-    async steps(request) {
+    async steps(request, { days }) {
       const ding = await connect(request)
       const templates = await ding.templates()
       const now = Date.now()
       let saved = 0
       for (const { code, name } of templates)
-        for (const id of await ding.approvalIds(code, now - request.body.days * DAY, now)) {
+        for (const id of await ding.approvalIds(code, now - days * DAY, now)) {
           await copyApproval(request, ding, id, name)
           saved++
         }
@@ -88,11 +88,11 @@ export const dingTalk: Endpoints<DingTalkApi> = {
   'POST /ding/attendance/sync': {
     right,
     body: Days(PUNCH_DAYS),
-    async steps(request) {
+    async steps(request, { days }) {
       const ding = await connect(request)
       const { people } = await ding.contacts()
       const now = Date.now()
-      const punches = await ding.punches(people, now - request.body.days * DAY, now)
+      const punches = await ding.punches(people, now - days * DAY, now)
       await request.change(async ({ sql }) => {
         for (const { id, ...punch } of punches)
           await sql`insert into ding_punches (company, id, at, data)

@@ -28,7 +28,7 @@ export const profiles: Endpoints<ProfilesApi> = {
   'POST /me/profile': {
     right: 'member',
     body: ProfileEdit,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company, user } = session
       const { user: old } = await profileOf(sql, user, company)
       const name = body.name.trim()
@@ -62,7 +62,7 @@ export const profiles: Endpoints<ProfilesApi> = {
   'POST /company/profile': {
     right: RUNS_COMPANY,
     body: Editing({}, CompanyFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company, user } = session
       const { details: before, verifyStatus, ...old } = await companyOf(sql, company)
       const { name, shortName, logo, ...details } = edited(
@@ -87,7 +87,7 @@ export const profiles: Endpoints<ProfilesApi> = {
   'POST /sms/send': {
     right: 'member',
     body: TestSms,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       if (!hasSmsGateway()) refuse('未配置短信网关，短信没有发出')
       await countAttempt(change, `sms by ${session.user}`, { most: 20, minutes: 60 })
       await countAttempt(change, `sms to ${body.phone}`, { most: 5, minutes: 60 })

@@ -42,8 +42,8 @@ export const verification: Endpoints<VerificationApi> = {
   'POST /me/realname': {
     right: 'member',
     body: RealNameClaim,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (!(await hasOperator(sql))) refuse('平台未开通实名认证')
       const name = checkedName(body.name, '真实姓名')
       const idno = body.idno.trim().toUpperCase()
@@ -70,7 +70,7 @@ export const verification: Endpoints<VerificationApi> = {
     right: 'member',
     body: Face,
     limit: 400_000,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [verified] = await sql`update real_names set face = ${encipher(body.img)}
         where user_id = ${session.user} and status = 2 returning user_id`
       return verified ? null : refuse('请先完成实名认证')
@@ -81,8 +81,8 @@ export const verification: Endpoints<VerificationApi> = {
     right: RUNS_COMPANY,
     body: Papers,
     limit: 8_000_000,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (!(await hasOperator(sql))) refuse('平台未开通企业认证')
       async function replaced(before: string, data?: string) {
         if (!data) return before

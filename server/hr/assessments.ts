@@ -50,8 +50,8 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: NewAssessment,
     limit: 20_000_000,
     again: true,
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const people: Employee[] = []
       for (const no of new Set(body.emps)) {
         const employee = await employeeByNo(change, no)
@@ -90,8 +90,8 @@ export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/void': {
     right: EDIT,
     body: ByNumber,
-    async run(change) {
-      const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
+    async run(change, { no }) {
+      const record = (await ASSESSMENTS.seen(change, no)) ?? refuse('考核单不存在')
       if (record.st === '已作废') refuse('这张考核单已作废')
       if (!(await mayTouch(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
@@ -106,8 +106,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/type/save': {
     right: EDIT,
     body: TypeSaving,
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const all = await TEMPLATES.all(change)
       const old = isEdit(body)
         ? (all.find(({ id }) => id === body.id) ?? refuse('该考核类型已被删除'))
@@ -140,10 +139,10 @@ export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/rule/save': {
     right: EDIT,
     body: RuleEdit,
-    async run(change) {
-      const { old } = change.body
-      const rule = checkedRule(change.body)
-      const type = (await TEMPLATES.get(change, change.body.type)) ?? refuse('该考核类型已被删除')
+    async run(change, body) {
+      const { old } = body
+      const rule = checkedRule(body)
+      const type = (await TEMPLATES.get(change, body.type)) ?? refuse('该考核类型已被删除')
       if (!old && type.rules.some(({ name }) => name === rule.name)) refuse('该类型下已存在同名规则')
       const replaced = old && (await findRule(change, old))
       const stays = old?.type === type.id
@@ -158,8 +157,8 @@ export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/rule/del': {
     right: EDIT,
     body: RuleOf,
-    async run(change) {
-      await TEMPLATES.put(change, (await findRule(change, change.body)).without)
+    async run(change, body) {
+      await TEMPLATES.put(change, (await findRule(change, body)).without)
     },
   },
 }

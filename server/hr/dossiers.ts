@@ -34,8 +34,8 @@ export const dossiers: Endpoints<DossiersApi> = {
   'POST /hr/emp/add': {
     right: HIRING,
     body: NewEmployee,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { no, ...newcomer } = declared(NewEmployee, body)
       const employee = { ...newRecord(no, newcomer, FIRST_SALARY), ...firstContract(no, body.join) }
       if (await employeeByNo(change, body.no)) refuse('工号已存在')
@@ -58,18 +58,18 @@ export const dossiers: Endpoints<DossiersApi> = {
   'POST /hr/emp/own': {
     right: 'member',
     body: OwnEdit,
-    async run(change) {
+    async run(change, { emg }) {
       await keepEmployee(change.sql, change.session.company, {
         ...(await myself(change)),
-        emg: change.body.emg,
+        emg,
       })
     },
   },
 
   'GET /hr/dossier': {
     right: READ,
-    async run(reading) {
-      const employee = await employeeByNo(reading, reading.query.no ?? '')
+    async run(reading, { no }) {
+      const employee = await employeeByNo(reading, no ?? '')
       if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('只能查看本部门员工的档案')
       return {
         month: await tallyOf(reading, employee, thisMonth()),

@@ -49,8 +49,7 @@ export const roster: Endpoints<RosterApi> = {
   'POST /hr/shift/save': {
     right: EDIT,
     body: Saving({ id: Id }, ShiftFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await ROSTER.get(change, body.id) : undefined
       const shift = isEdit(body)
         ? await ROSTER.edited(change, body.id, ShiftFields, body)
@@ -77,8 +76,8 @@ export const roster: Endpoints<RosterApi> = {
   'POST /hr/shift/del': {
     right: EDIT,
     body: ShiftGone,
-    async run(change) {
-      const shift = await ROSTER.get(change, change.body.id)
+    async run(change, { id }) {
+      const shift = await ROSTER.get(change, id)
       if (!shift) return
       await ROSTER.remove(change, shift.id)
       await tellShifts(change, shift.emp, shift.date)

@@ -32,7 +32,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
 
   'GET /corp/files': {
     right: { module: 'chat' },
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const rows = await sql<{ id: number; at: number; more: string }>`
         select m.id, m.at, m.more from chat_people p
         join chat_messages m on m.company = p.company and m.ckey = p.ckey and m.id > p.cleared
@@ -47,8 +47,8 @@ export const chatTools: Endpoints<ChatToolsApi> = {
   'POST /corp/forward': {
     right: { module: 'chat', edit: true },
     body: Forward,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [message] = await sql<{ content: string; more: string | null }>`
         select m.content, m.more from chat_people p
         join chat_messages m on m.company = p.company and m.ckey = p.ckey and m.id > p.cleared
@@ -75,8 +75,8 @@ export const chatTools: Endpoints<ChatToolsApi> = {
   'POST /corp/remind': {
     right: { module: 'chat', edit: true },
     body: Remind,
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const { unread } = await readersOf(change, body)
       if (!unread.length) refuse('所有人已读，无需提醒')
       const start = body.skip % unread.length
@@ -113,8 +113,8 @@ export const chatTools: Endpoints<ChatToolsApi> = {
   'POST /corp/remind/phone': {
     right: { module: 'chat', edit: true },
     body: Reach,
-    async steps(request) {
-      const { change, session, body } = request
+    async steps(request, body) {
+      const { change, session } = request
       const { unread } = await readersOf(request, body)
       const { id, name } = unread.find((each) => each.id === body.uid) ?? refuse('对方已读，无需提醒')
       if (body.way === 'tel' && !hasVoiceGateway()) return 'notConfigured'

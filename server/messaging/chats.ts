@@ -51,7 +51,7 @@ const RECALLED = '撤回了一条消息'
 export const chats: Endpoints<ChatsApi> = {
   'GET /corp/chats': {
     right: { module: 'chat' },
-    async run({ sql, json, session, query }) {
+    async run({ sql, json, session }, query) {
       const { company, user } = session
       const [{ text }, rows, companyChat] = await Promise.all([
         // One text is read faster than hundreds of rows.
@@ -101,7 +101,7 @@ export const chats: Endpoints<ChatsApi> = {
 
   'GET /corp/msgs': {
     right: { module: 'chat' },
-    async steps({ sql, change, session, query }) {
+    async steps({ sql, change, session }, query) {
       const { company, user } = session
       const { ckey = '' } = query
       const [after, before] = [numberOf(query.after), numberOf(query.before)]
@@ -138,7 +138,7 @@ export const chats: Endpoints<ChatsApi> = {
   // Looks through all chats of the caller, also those that the device has never opened.
   'GET /corp/search': {
     right: { module: 'chat' },
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const { company, user } = session
       const wanted = (query.q ?? '').trim().toLowerCase()
       if (!wanted) return []
@@ -162,8 +162,8 @@ export const chats: Endpoints<ChatsApi> = {
     right: { module: 'chat', edit: true },
     body: NewMessage,
     again: false,
-    async run(change) {
-      const { sql, session, body, requestKey } = change
+    async run(change, body) {
+      const { sql, session, requestKey } = change
       checkWords(body)
       await checkStored(change, [body.more?.file?.url])
       return postMessage(sql, session, body, requestKey)
@@ -173,7 +173,7 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/recall': {
     right: { module: 'chat', edit: true },
     body: OneMessage,
-    async run({ sql, session, body: { ckey, id } }) {
+    async run({ sql, session }, { ckey, id }) {
       const { company, user } = session
       const [message] = await sql<{ more: string | null }>`select more from chat_messages
         where company = ${company} and ckey = ${ckey} and id = ${id} and user_id = ${user}`
@@ -196,7 +196,7 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/clear': {
     right: { module: 'chat' },
     body: OneChat,
-    async run({ sql, session, body: { ckey } }) {
+    async run({ sql, session }, { ckey }) {
       const { company, user } = session
       const [chat] = await sql<{ changes: number }>`
         select changes from chats where company = ${company} and ckey = ${ckey}`

@@ -62,7 +62,7 @@ interface NoticeRow extends Omit<ServerNotice, 'created_at' | 'is_read'> {
 export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
-    async run({ json, session, query }) {
+    async run({ json, session }, query) {
       const most = limitOf(query.limit, MOST_IN_WINDOW, 200)
       const kinds = kindsOf(query.of)
       const { text } = await json`
@@ -102,7 +102,7 @@ export const notices: Endpoints<NoticesApi> = {
   'POST /notice/read': {
     right: 'member',
     body: NoticeRead,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const kinds = kindsOf(body.of)
       await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
         and is_read = 0
@@ -113,8 +113,8 @@ export const notices: Endpoints<NoticesApi> = {
   'POST /notice/push': {
     right: 'member',
     body: NewNotice,
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       // The sender stands in the title itself, so that no screen can show the notice without it.
       const title = `💬 同事「${session.name}」：${body.title}`
       const kind = DEVICE_KINDS.includes(body.category) ? body.category : 'info'

@@ -49,12 +49,8 @@ export const releases: Endpoints<ReleasesApi> = {
     right: { module: 'chat', edit: true },
     body: NewRelease,
     again: true,
-    async run(change) {
-      const {
-        sql,
-        session,
-        body: { content, ckey },
-      } = change
+    async run(change, { content, ckey }) {
+      const { sql, session } = change
       await checkChat(sql, session, ckey)
       const id = newId()
       await sql`insert into release_requests (company, id, user_id, content, at, ckey)
@@ -89,16 +85,15 @@ export const releases: Endpoints<ReleasesApi> = {
   'POST /msg/force/decide': {
     right: RUNS_COMPANY,
     body: ReleaseDecision,
-    async passes({ sql, session, body: { id, pass } }) {
+    async passes({ sql, session }, { id, pass }) {
       const [request] = await sql<Row>`
         select user_id from release_requests where company = ${session.company} and id = ${id}`
       return pass ? request?.user_id : undefined
     },
-    async run(change) {
+    async run(change, { id, pass }) {
       const {
         sql,
         session: { company, name },
-        body: { id, pass },
       } = change
       const st = pass ? '已放行' : '已驳回'
       const [request] = await sql<Row>`update release_requests set st = ${st}, decided_by = ${name}

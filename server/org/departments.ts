@@ -39,8 +39,8 @@ export const departments: Endpoints<DepartmentsApi> = {
   'POST /dept/save': {
     right,
     body: Saving({ id: Id }, DeptFields),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       const all = await departmentsOf(sql, company)
       if (isEdit(body)) {
@@ -59,8 +59,8 @@ export const departments: Endpoints<DepartmentsApi> = {
     right,
     body: PostEdit,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const dept = find(await departmentsOf(sql, session.company), body.dept)
       const posts = [...dept.posts]
       const at = body.old === undefined ? posts.length : posts.indexOf(body.old)
@@ -85,8 +85,8 @@ export const departments: Endpoints<DepartmentsApi> = {
   'POST /dept/del': {
     right: RUNS_COMPANY,
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       const dept = find(await departmentsOf(sql, company), body.id)
       // Its people keep its name, and are led from above from now on, like the departments that stood below it.

@@ -69,8 +69,8 @@ export const employees: Endpoints<EmployeesApi> = {
   'POST /hr/emp/save': {
     right: { module: 'hr', edit: true },
     body: EmployeeSaving,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       await guarded(change, async () => {
         const before = await employeeByNo(change, body.no)

@@ -14,8 +14,7 @@ const right = { module: 'hr', edit: true } as const
 export const leaving: Endpoints<LeavingApi> = {
   'GET /hr/emp/duties': {
     right,
-    async run(reading) {
-      const { no, user } = reading.query
+    async run(reading, { no, user }) {
       const person = await (no ? employeeByNo(reading, no) : employeeOf(reading, Number(user ?? 0)))
       if (!person) return { duties: [] }
       await mustKeep(reading, person)
@@ -28,8 +27,7 @@ export const leaving: Endpoints<LeavingApi> = {
   'POST /hr/emp/state': {
     right,
     body: StateChange,
-    async run(change) {
-      const { no, st, day, account, to } = change.body
+    async run(change, { no, st, day, account, to }) {
       const record = (await employeeByNo(change, no)) ?? refuse('员工不存在')
       await mustKeep(change, record)
       await guarded(change, async () => {

@@ -26,7 +26,7 @@ export const gatewayKey: Endpoints<IntegrationApi> = {
   'POST /park/access/integration/save': {
     right: RUNS_PARK,
     body: Editing(Provider, Integration),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const stored = { push_key: (await keyOf(sql, session.company)) ?? '' }
       const key = edited(Integration, stored, body).push_key.trim()
       await sql`delete from gateway_keys where company = ${session.company}`

@@ -51,8 +51,7 @@ export async function orderedLines(reading: InCompany, month?: string): Promise<
 export const awaited: Endpoints<AwaitedApi> = {
   'GET /pur/awaited': {
     right: { module: 'wms' },
-    async run(reading) {
-      const { sku } = reading.query
+    async run(reading, { sku }) {
       const goods = sku === undefined ? undefined : await stockRowOf(reading, sku)
       if (sku !== undefined && !goods) return []
       const isMeant = (line: Ordered) => !goods || (line.sku ? line.sku === sku : line.mat === goods.name)

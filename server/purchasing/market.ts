@@ -8,7 +8,7 @@ export const market: Endpoints<MarketApi> = {
   'POST /market': {
     right: 'everyone',
     body: NewsQuery,
-    async steps({ body: { kw, samples }, change, address }) {
+    async steps({ change, address }, { kw, samples }) {
       await countAttempt(change, `market ${address}`, { most: 60, minutes: 1 })
       const news =
         (await marketNews(kw)) ?? (samples ? sampleNews(kw) : refuse('未配置行情资讯服务，没有资讯可显示'))

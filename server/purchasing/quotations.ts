@@ -44,9 +44,9 @@ export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
 export const quotations: Endpoints<QuotationsApi> = {
   'GET /pur/quotation/list': {
     right: 'prices',
-    async run(reading) {
+    async run(reading, { newest }) {
       const all = await SUPPLIER_QUOTATIONS.all(reading)
-      const older = all.length - limitOf(reading.query.newest, MOST_IN_WINDOW)
+      const older = all.length - limitOf(newest, MOST_IN_WINDOW)
       const rows = all.filter((each, at) => at >= older || quotationState(each) !== '已过期')
       return { rows: rows.toReversed(), total: all.length }
     },
@@ -58,8 +58,7 @@ export const quotations: Endpoints<QuotationsApi> = {
     right: BUYING,
     body: NewQuotation,
     again: true,
-    async run(change) {
-      const { vid, sku, price, taxRate, valid } = change.body
+    async run(change, { vid, sku, price, taxRate, valid }) {
       if (!(price > 0)) refuse('请输入报价')
       const vendor = (await VENDORS.get(change, vid)) ?? refuse('供应商不存在')
       const { name: mat, unit } = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')

@@ -39,8 +39,8 @@ export const requested: Endpoints<RequestedApi> = {
   'POST /pur/request/done': {
     right: BUYING,
     body: ByNumber,
-    async run(change) {
-      const { no } = (await REQUESTED.get(change, change.body.no)) ?? refuse('该采购申请已处理')
+    async run(change, body) {
+      const { no } = (await REQUESTED.get(change, body.no)) ?? refuse('该采购申请已处理')
       await settle(change, no)
       await audit(change, '采购申请已处理', no)
     },

@@ -12,8 +12,8 @@ export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/save': {
     right: BUYING,
     body: NewVendor,
-    async run(change) {
-      const body = trimmed(declared(NewVendor, change.body))
+    async run(change, sent) {
+      const body = trimmed(declared(NewVendor, sent))
       const vendor = await VENDORS.put(change, {
         ...body,
         id: await VENDORS.newKey(change, (count) => `S-${padded(count)}`),
@@ -34,8 +34,8 @@ export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/edit': {
     right: BUYING,
     body: Editing({ id: Filled('供应商') }, VendorFields),
-    async run(change) {
-      const vendor = trimmed(await VENDORS.edited(change, change.body.id, VendorFields, change.body))
+    async run(change, body) {
+      const vendor = trimmed(await VENDORS.edited(change, body.id, VendorFields, body))
       await audit(change, '编辑供应商', checkedName(vendor.name, '供应商名称'))
       return VENDORS.put(change, vendor)
     },

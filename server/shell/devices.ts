@@ -25,7 +25,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /auth/devices/kick': {
     right: 'member',
     body: Kick,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [ended] = await sql`
         delete from sessions where token = ${body.id} and user_id = ${session.user} returning token`
       if (!ended) refuse('该设备已下线')

@@ -22,8 +22,8 @@ interface Allowance {
 export const lists: Endpoints<ListsApi> = {
   'GET /lists': {
     right: 'member',
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const versions = await sql<{ list: string; version: number }>`
         select list, version from list_versions where company = ${session.company}`
       const room = { rows: MOST_ROWS, text: MOST_TEXT }
@@ -42,16 +42,16 @@ export const lists: Endpoints<ListsApi> = {
 
   'GET /lists/count': {
     right: 'member',
-    async run(reading) {
-      const source = sourceOf(reading.query.list ?? '')
+    async run(reading, { list, of }) {
+      const source = sourceOf(list ?? '')
       if (!source.count) refuse('这份数据不能单独计数')
-      return mayUse(reading.session, source.read) ? source.count(reading, reading.query.of) : 0
+      return mayUse(reading.session, source.read) ? source.count(reading, of) : 0
     },
   },
 
   'GET /lists/newest': {
     right: 'member',
-    async run({ sql, session, query: { list = '' } }) {
+    async run({ sql, session }, { list = '' }) {
       sourceOf(list)
       const [found] = await sql<{ version: number }>`
         select version from list_versions where company = ${session.company} and list = ${list}`
@@ -61,8 +61,7 @@ export const lists: Endpoints<ListsApi> = {
 
   'GET /lists/window': {
     right: 'member',
-    async run(reading) {
-      const { list = '', key, of, during, newest } = reading.query
+    async run(reading, { list = '', key, of, during, newest }) {
       const source = sourceOf(list)
       if (!source.page) refuse('这份数据不能分段读取')
       demand(reading.session, source.read)

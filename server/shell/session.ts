@@ -43,8 +43,8 @@ export const session: Endpoints<SessionApi> = {
   'POST /auth/login': {
     right: 'everyone',
     body: Login,
-    async steps(request) {
-      const { sql, change, body, address } = request
+    async steps(request, body) {
+      const { sql, change, address } = request
       if (body.loginType === 'sms') {
         const proof = await proveCode(request, body.phone, body.code)
         return change(async ({ sql }) => {
@@ -95,7 +95,7 @@ export const session: Endpoints<SessionApi> = {
   'POST /auth/pick': {
     right: 'everyone',
     body: Pick,
-    async run({ sql, body }) {
+    async run({ sql }, body) {
       const user = await redeemTicket<number>(sql, 'pick', body.ticket)
       if (!user) return refuse('选择已过期，请重新登录')
       if (!(await memberOf(sql, body.companyId, user))) return refuse('你不是该企业的成员')
@@ -106,7 +106,7 @@ export const session: Endpoints<SessionApi> = {
   'POST /invite/accept': {
     right: 'everyone',
     body: Accept,
-    async steps({ change, body, address }) {
+    async steps({ change, address }, body) {
       const password = body.password && (await hashPassword(body.password))
       const accept = { name: `accept ${address}`, most: 30, minutes: 10 }
       return countFailure(change, [accept], () =>
@@ -147,7 +147,7 @@ export const session: Endpoints<SessionApi> = {
   'POST /auth/switch': {
     right: 'member',
     body: Switch,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       if (!(await memberOf(sql, body.companyId, session.user))) return refuse('你不是该企业的成员')
       const [old] = await sql<Device>`delete from sessions where token = ${session.token}
         returning device_type, device_id, device_name`

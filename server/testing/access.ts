@@ -145,11 +145,11 @@ export function watchQuery(endpoint: AnyEndpoint) {
   const names = new Set<string>()
   const way = endpoint.steps ? 'steps' : 'run'
   const answer = endpoint[way]!.bind(endpoint)
-  endpoint[way] = (request: { query: Record<string, string> }) => {
+  endpoint[way] = (request: { query: Record<string, string> }, said: unknown) => {
     const query = new Proxy(request.query, {
       get: (given, name) => (typeof name === 'string' ? (names.add(name), given[name]) : undefined),
     })
-    return answer({ ...request, query })
+    return answer({ ...request, query }, said === request.query ? query : said)
   }
   return names
 }

@@ -70,7 +70,7 @@ export const home = (
   'POST /dashboard/layout': {
     right,
     body: Editing({}, LayoutFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const before = { layout: (await setUpOf(sql, session.company)).layout ?? [] }
       const layout = JSON.stringify(edited(LayoutFields, before, body).layout)
       await putRow(sql, 'workbenches', { company: session.company }, { layout })
@@ -82,7 +82,7 @@ export const home = (
     body: NewBanner,
     again: true,
     limit: 18_000_000,
-    async run({ sql, session, body: { data, url = '', title = '' } }) {
+    async run({ sql, session }, { data, url = '', title = '' }) {
       const type = data ? typeOfFile(data) : typeOfAddress(url)
       const address = data ? await keepFile(sql, session, { data, name: title }) : url
       await sql`insert into banners (company, id, type, url, title)
@@ -93,7 +93,7 @@ export const home = (
   'POST /dashboard/banner/del': {
     right,
     body: OneBanner,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [banner] = await sql<Banner>`
         delete from banners where company = ${session.company} and id = ${body.id} returning url`
       if (!banner) refuse('这条内容已被删除')
@@ -117,7 +117,7 @@ export const home = (
   'POST /ind/cards/save': {
     right,
     body: Editing({}, Cards),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const before = { items: (await setUpOf(sql, session.company)).cards }
       const cards = edited(Cards, before, body).items.map(({ icon, name, act }) => {
         if (!name.trim()) refuse('请填写卡片名称')

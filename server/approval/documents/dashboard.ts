@@ -22,8 +22,8 @@ interface Scope {
 export const dashboard: Endpoints<DashboardApi> = {
   'GET /approval/dashboard': {
     right: { role: 'manager', module: 'appr' },
-    async run(reading): Promise<Dashboard> {
-      const { session, query } = reading
+    async run(reading, query): Promise<Dashboard> {
+      const { session } = reading
       const scope = {
         filer: query.scope === 'mine' ? session.user : 0,
         party: seesAllDocuments(await approvalRights(reading), session) ? 0 : session.user,

@@ -57,8 +57,7 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
     right: 'member',
     body: NewDecision,
     limit: 14_000_000,
-    async run(change) {
-      const { no, next = [] } = change.body
+    async run(change, { no, next = [] }) {
       const doc = await seenDocument(change, no)
       const { named, added } = await namedNext(change, doc, next)
       const decision = await decisionOf(change, doc, named)
@@ -78,9 +77,9 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/batch': {
     right: 'member',
     body: Batch,
-    async run(change) {
-      const { docs, ok } = change.body
-      const op = change.body.op.trim() || refuse('驳回需填写原因')
+    async run(change, body) {
+      const { docs, ok } = body
+      const op = body.op.trim() || refuse('驳回需填写原因')
       const counts = { done: 0, payouts: 0, skipped: 0 }
       for (const [no, seen] of new Map(docs.map(({ no, step }) => [no, step]))) {
         const doc = await findDocument(change, no)
@@ -115,8 +114,7 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/take-over': {
     right: 'owner',
     body: TakeOver,
-    async run(change) {
-      const { no, id } = change.body
+    async run(change, { no, id }) {
       const doc = await seenDocument(change, no)
       const away = awaited(doc).find((who) => who.id === id) ?? refuse('该单据已不在等待此人审批')
       if (id === change.session.user) refuse('该单据正在等待您审批')
@@ -133,8 +131,8 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/withdraw': {
     right: 'member',
     body: ByNumber,
-    async run(change) {
-      const doc = await seenDocument(change, change.body.no)
+    async run(change, body) {
+      const doc = await seenDocument(change, body.no)
       await carryOut(change, doc, { do: 'withdraw' })
       const { no, type, by } = doc
       const title = `↩ ${by} 撤回了《${type}》`
@@ -146,12 +144,12 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/modify': {
     right: 'member',
     body: Changes,
-    async run(change) {
-      const old = await seenDocument(change, change.body.no)
+    async run(change, body) {
+      const old = await seenDocument(change, body.no)
       if (old.byId !== change.session.user) refuse('只能修改自己提交的单据')
       refuseFor(modifyFault(old, Date.now()))
       // The flow is drawn for these values, so they must be those that the document takes.
-      const given = modifiableIn(old).map((label) => [label, change.body.vals[label]?.trim() ?? ''])
+      const given = modifiableIn(old).map((label) => [label, body.vals[label]?.trim() ?? ''])
       const vals = changedValues(old, Object.fromEntries(given))
       const means = await meantIn(change, old.form ?? [], { vals })
       const changed = { ...old, vals: { ...old.vals, ...vals }, means: { ...old.means, ...means } }
@@ -168,8 +166,7 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/pick': {
     right: 'member',
     body: Designation,
-    async run(change) {
-      const { no, node, users } = change.body
+    async run(change, { no, node, users }) {
       const { id } = await ownerOf(change)
       if (users.includes(change.session.user) && change.session.user !== id) refuse('不能选自己作为审批人')
       const to = (await activeMembers(change)).filter((each) => users.includes(each.id)).map(whoOf)
@@ -184,8 +181,8 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/resubmit': {
     right: 'member',
     body: ByNumber,
-    async run(change) {
-      const old = await seenDocument(change, change.body.no)
+    async run(change, body) {
+      const old = await seenDocument(change, body.no)
       if (old.st === '已驳回') {
         const doc = await fileAgain(change, old)
         await audit(change, '修改重提', `${doc.no} ← ${old.no}`)

@@ -26,8 +26,7 @@ export const filing: Endpoints<FilingApi> = {
     right: 'member',
     body: NewDocument,
     limit: 16_000_000,
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const template = await openTemplate(change, body.template)
       const { fields } = template
       const files = await filesOf(change, fields, body.files)

@@ -24,8 +24,8 @@ export const invoicesTables = [
 export const invoices: Endpoints<InvoicesApi> = {
   'GET /approval/invoice': {
     right: 'member',
-    async run(reading) {
-      const used = await invoiceUse(reading, reading.query.no ?? '')
+    async run(reading, { no }) {
+      const used = await invoiceUse(reading, no ?? '')
       return { used: used === undefined || (await isGivenUp(reading, used)) ? null : used }
     },
   },

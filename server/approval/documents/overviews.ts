@@ -42,11 +42,10 @@ const PARTS = new Map<string, Part>([
 export const overviews: Endpoints<OverviewsApi> = {
   'GET /approval/docs': {
     right: 'member',
-    async run(request) {
+    async run(request, query) {
       const {
         sql,
         session: { company, user },
-        query,
       } = request
       const { type = '', st = '', search = '' } = query
       const part = PARTS.get(query.scope ?? '') ?? 'turn'

@@ -17,17 +17,17 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
     right: 'member',
     body: RestOfPayout,
     limit: 14_000_000,
-    async stands(change) {
-      const { payProof } = await seenDocument(change, change.body.no)
+    async stands(change, { no }) {
+      const { payProof } = await seenDocument(change, no)
       return payProof && { amt: payProof.amt, why: `该单据已打款 ${yuan(payProof.amt)}` }
     },
-    async run(change) {
+    async run(change, body) {
       const { user, name: by } = change.session
-      const before = await seenDocument(change, change.body.no)
+      const before = await seenDocument(change, body.no)
       const { no, type, byId, payProof, log } = before
       const unpaid = unpaidRest(before, user)
       if (!payProof || !unpaid) return refuse('没有您要补付的金额')
-      const paid = { ...(await proofOf(change, change.body.proof)), by }
+      const paid = { ...(await proofOf(change, body.proof)), by }
       if (paid.amt > unpaid) refuse(`只差 ${yuan(unpaid)} 没有打款，不能多付`)
       const all = { ...payProof, amt: round(payProof.amt + paid.amt), imgs: [...payProof.imgs, ...paid.imgs] }
       const op = `补付 ${yuan(paid.amt)}，${paid.way} ${paid.date} ${paid.serial}`.trim()

@@ -16,9 +16,9 @@ export const reminders: Endpoints<RemindersApi> = {
   'POST /approval/urge': {
     right: 'member',
     body: ByNumber,
-    async run(change) {
+    async run(change, { no }) {
       const { user, name } = change.session
-      const doc = await seenDocument(change, change.body.no)
+      const doc = await seenDocument(change, no)
       if (doc.byId !== user && !mayUse(change.session, { role: 'manager', module: 'appr' }))
         refuse('只能催办自己提交的单据')
       if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
@@ -34,8 +34,8 @@ export const reminders: Endpoints<RemindersApi> = {
   'POST /approval/read': {
     right: 'member',
     body: ByNumber,
-    async run(change) {
-      const doc = await seenDocument(change, change.body.no)
+    async run(change, { no }) {
+      const doc = await seenDocument(change, no)
       const reader =
         doc.readers.find(({ id }) => id === change.session.user) ?? refuse('你不是本单传阅人，无需确认')
       reader.readAt = timeText()
@@ -48,8 +48,8 @@ export const reminders: Endpoints<RemindersApi> = {
   'POST /approval/read/urge': {
     right: 'member',
     body: ByNumber,
-    async run(change) {
-      const doc = await seenDocument(change, change.body.no)
+    async run(change, { no }) {
+      const doc = await seenDocument(change, no)
       const body = `${stateOf(doc.st).passed ? '审批已完成，' : ''}等待您点「我已阅」`
       const unread = await urgeReaders(change, doc, `⏰ 催办：请您确认阅知《${doc.type}》${doc.no}`, body)
       if (!unread.length) refuse('传阅人均已确认已阅，无需催办')

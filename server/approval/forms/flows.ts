@@ -33,9 +33,8 @@ export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/save': {
     right: 'member',
     body: FlowSaving,
-    async run(change) {
+    async run(change, body) {
       await guardFlow(change)
-      const { body } = change
       const type = checkedName(body.type, '单据名称')
       const before = (await FLOWS.all(change)).find((each) => each.type === type)
       if (before && !isEdit(body)) refuse(`「${type}」刚有了审批流程，请载入最新流程后再保存`)
@@ -49,13 +48,13 @@ export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/copy': {
     right: 'member',
     body: FlowCopy,
-    async run(change) {
+    async run(change, body) {
       await guardFlow(change)
-      const { from, to } = change.body
+      const { from, to } = body
       if (!to.length) refuse('请选择目标单据')
       for (const seen of to) {
         const target = (await unchangedFlow(change, seen)) ?? refuse('审批流程不存在')
-        await putFlow(change, target, change.body, await fieldsOf(change, target.type))
+        await putFlow(change, target, body, await fieldsOf(change, target.type))
       }
       await audit(change, '复制审批流程', `${from} → ${to.map(({ type }) => type).join('、')}`)
     },
@@ -64,10 +63,10 @@ export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/conds': {
     right: 'member',
     body: Summaries,
-    async run(change) {
+    async run(change, { flows }) {
       await guardFlow(change)
       const all = await FLOWS.all(change)
-      for (const edit of change.body.flows) {
+      for (const edit of flows) {
         const flow = all.find(({ type }) => type === edit.type) ?? refuse('审批流程不存在')
         await FLOWS.put(change, { ...flow, cond: edited(SummaryFields, { cond: flow.cond }, edit).cond })
       }
@@ -76,9 +75,9 @@ export const flows: Endpoints<FlowsApi> = {
 
   'GET /approval/flow/stats': {
     right: 'member',
-    async run(reading) {
+    async run(reading, { type }) {
       await guardFlow(reading)
-      return statistics(reading, reading.query.type || refuse('审批流程不存在'))
+      return statistics(reading, type || refuse('审批流程不存在'))
     },
   },
 

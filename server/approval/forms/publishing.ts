@@ -26,11 +26,11 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
   'POST /approval/template/publish': {
     right: 'member',
     body: Publication,
-    async run(change) {
+    async run(change, body) {
       await guardFlow(change)
-      const { nodes, limit, settings, templateRev, flowRev } = change.body
-      const name = checkedName(change.body.name, '单据名称')
-      const drawn = checkedFields(change.body.fields)
+      const { nodes, limit, settings, templateRev, flowRev } = body
+      const name = checkedName(body.name, '单据名称')
+      const drawn = checkedFields(body.fields)
       if (!drawn.length) refuse('请至少添加 1 个字段')
       const fields = settings.adv.prioTodo ? withUrgency(drawn) : drawn
       const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
@@ -63,13 +63,13 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
   'POST /approval/template/import': {
     right: 'member',
     body: Import,
-    async run(change) {
+    async run(change, { templates }) {
       await guardFlow(change)
       const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
-      for (const { name, templateRev, flowRev } of change.body.templates)
+      for (const { name, templateRev, flowRev } of templates)
         refuseUnseen(name.trim(), all, flows, { templateRev, flowRev })
       const counts = { added: 0, updated: 0 }
-      for (const entry of change.body.templates) {
+      for (const entry of templates) {
         const imported = importOne(change, entry).catch((error: unknown) => {
           throw error instanceof Refusal
             ? new Refusal(`「${entry.name}」导入失败\n${error.msg}`, error.status)

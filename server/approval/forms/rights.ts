@@ -17,9 +17,9 @@ export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
   'POST /approval/rights': {
     right: RUNS_COMPANY,
     body: Editing({}, RightsFields),
-    async run(change) {
+    async run(change, body) {
       const before = await approvalRights(change)
-      const { roles, viewRoles, ...people } = edited(RightsFields, before, change.body)
+      const { roles, viewRoles, ...people } = edited(RightsFields, before, body)
       const users = (await peopleCheck(change))(people.users)
       if (!roles.length && !users.length) refuse('至少授权 1 个角色或 1 个人')
       const outsider = users.find(({ id }) => !id)

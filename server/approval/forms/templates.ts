@@ -30,9 +30,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   'POST /approval/template/add': {
     right: 'member',
     body: NewTemplate,
-    async run(change) {
+    async run(change, body) {
       await guardFlow(change)
-      const name = checkedName(change.body.name, '单据名称')
+      const name = checkedName(body.name, '单据名称')
       const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('该类型已存在')
       await TEMPLATES.put(change, newTemplate(all, name))
@@ -42,9 +42,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   'POST /approval/template/rename': {
     right: 'member',
     body: Renaming,
-    async run(change) {
-      const template = await editable(change, change.body.id)
-      const name = checkedName(change.body.name, '单据名称')
+    async run(change, body) {
+      const template = await editable(change, body.id)
+      const name = checkedName(body.name, '单据名称')
       const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('已存在同名模板')
       await moveFlow(change, all, template, name)
@@ -60,8 +60,8 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   'POST /approval/template/delete': {
     right: 'member',
     body: ByTemplate,
-    async run(change) {
-      const { id, name } = await editable(change, change.body.id)
+    async run(change, body) {
+      const { id, name } = await editable(change, body.id)
       await TEMPLATES.remove(change, id)
       await audit(change, '删除单据模板', name)
     },
@@ -70,9 +70,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   'POST /approval/field/add': {
     right: 'member',
     body: NewField,
-    async run(change) {
-      const template = await editable(change, change.body.id)
-      const { field } = change.body
+    async run(change, body) {
+      const template = await editable(change, body.id)
+      const { field } = body
       if (template.fields.length >= MOST_FIELDS) refuse(`一个模板最多 ${MOST_FIELDS} 个字段`)
       await TEMPLATES.put(change, { ...template, fields: checkedFields([...template.fields, field]) })
       await audit(change, '新增单据字段', `${template.name} · ${field.l}（${field.t}）`)
@@ -82,9 +82,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   'POST /approval/field/delete': {
     right: 'member',
     body: ByField,
-    async run(change) {
-      const template = await editable(change, change.body.id)
-      const fields = template.fields.filter(({ l }) => l !== change.body.label)
+    async run(change, { id, label }) {
+      const template = await editable(change, id)
+      const fields = template.fields.filter(({ l }) => l !== label)
       if (fields.length === template.fields.length) refuse('字段不存在，可能已被删除')
       refuseFor(claimFormFault(template, fields))
       await checkFlowKeepsItsFields(change, template, fields)

@@ -51,8 +51,8 @@ export const catalogue: Endpoints<CatalogueApi> = {
     right: edit,
     body: Saving({ id: Id }, NewProduct),
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const before = isEdit(body)
         ? mustFind(
             await sql<Product & { shop: number }>`
@@ -91,10 +91,10 @@ export const catalogue: Endpoints<CatalogueApi> = {
   'POST /shop/cat/save': {
     right: edit,
     body: NewCategory,
-    async run(change) {
-      const { id } = await ownShop(change, change.body.site_id)
+    async run(change, { site_id, name }) {
+      const { id } = await ownShop(change, site_id)
       const categories = categoryFinder(change, id, await categoriesOf(change, id))
-      await categories.idOf(checkedName(change.body.name, '分类名称'))
+      await categories.idOf(checkedName(name, '分类名称'))
       return categories.added() ? null : refuse('已有这个分类')
     },
   },
@@ -102,7 +102,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
   'POST /shop/cat/del': {
     right: edit,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       mustFind(
         await sql`delete from shop_categories where company = ${session.company} and id = ${body.id} returning id`,
       )
@@ -114,8 +114,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
     right: edit,
     body: Import,
     limit: 10_000_000,
-    async run(change) {
-      const { site_id, rows, stock } = change.body
+    async run(change, { site_id, rows, stock }) {
       const shop = await ownShop(change, site_id)
       const fewer = stock ? [] : await fewerThanIn(change, shop.id, rows)
       if (fewer.length) {
@@ -132,9 +131,9 @@ export const catalogue: Endpoints<CatalogueApi> = {
 
   'GET /shop/export/platform': {
     right: view,
-    async run(reading) {
-      const head = EXPORT_HEADS[reading.query.platform as ExportTarget] ?? refuse('不支持这个平台', 404)
-      const shop = await ownShop(reading, Number(reading.query.site_id ?? 0), 404)
+    async run(reading, { platform, site_id }) {
+      const head = EXPORT_HEADS[platform as ExportTarget] ?? refuse('不支持这个平台', 404)
+      const shop = await ownShop(reading, Number(site_id ?? 0), 404)
       const { categories, products } = await catalogueOf(reading, shop.id)
       const names = new Map(categories.map(({ id, name }) => [id, name]))
       const lines = products
@@ -163,11 +162,10 @@ export const catalogue: Endpoints<CatalogueApi> = {
   'POST /shop/bom/save': {
     right: edit,
     body: Editing({ product_id: Id }, Recipe),
-    async run(change) {
+    async run(change, { product_id, ...edit }) {
       const {
         sql,
         session: { company },
-        body: { product_id, ...edit },
       } = change
       const { name } = mustFind(
         await sql<Product>`select name from shop_products where company = ${company} and id = ${product_id}`,

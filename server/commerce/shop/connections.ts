@@ -31,9 +31,9 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/domain/set': {
     right: edit,
     body: Domain,
-    async run(change) {
-      const { id } = await ownShop(change, change.body.site_id)
-      const domain = checkedDomain(change.body.domain)
+    async run(change, body) {
+      const { id } = await ownShop(change, body.site_id)
+      const domain = checkedDomain(body.domain)
       await checkFree(change, domain, id)
       await change.sql`update shops set domain = ${domain}, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定网店域名', domain)
@@ -71,8 +71,8 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/domain/remove': {
     right: edit,
     body: OfShop,
-    async run(change) {
-      const { id, domain } = await ownShop(change, change.body.site_id)
+    async run(change, { site_id }) {
+      const { id, domain } = await ownShop(change, site_id)
       await change.sql`update shops set domain = null, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '解绑网店域名', domain)
     },
@@ -90,11 +90,11 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /wxpay/sub/set': {
     right: edit,
     body: MerchantNumber,
-    async run(change) {
-      const { sub_mchid } = change.body
+    async run(change, body) {
+      const { sub_mchid } = body
       if (!isMerchantNumber(sub_mchid)) refuse('请输入 8-12 位微信商户号')
       if (!hasWeChatPay()) refuse('平台尚未开通微信支付服务商')
-      const { id } = await ownShop(change, change.body.site_id)
+      const { id } = await ownShop(change, body.site_id)
       await change.sql`update shops set wx_sub_mchid = ${sub_mchid} where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定微信商户号', sub_mchid)
     },
@@ -105,12 +105,12 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/platform/save': {
     right: edit,
     body: Editing(OfMarketplace.properties, AccountFields),
-    async run(change) {
-      const { platform } = change.body
+    async run(change, body) {
+      const { platform } = body
       const held = (await accountsOf(change))[platform]
       // The stored secret is never shown, so a typed one takes its place.
       const account = { app_key: '', note: '', ...held, app_secret: '' }
-      const { app_key, app_secret, note } = edited(AccountFields, account, change.body)
+      const { app_key, app_secret, note } = edited(AccountFields, account, body)
       await change.sql`insert into marketplace_accounts (company, platform, app_key, app_secret, note)
         values (${change.session.company}, ${platform}, ${app_key || refuse('请填写 AppKey')}, ${encipher(app_secret)}, ${note})
         on conflict (company, platform) do update set app_key = excluded.app_key, note = excluded.note,
@@ -122,8 +122,8 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/platform/check': {
     right: view,
     body: OfMarketplace,
-    async run(change) {
-      const account = (await accountsOf(change))[change.body.platform]
+    async run(change, { platform }) {
+      const account = (await accountsOf(change))[platform]
       if (!account?.app_secret_set)
         return { ready: false, msg: account ? '还没有保存 AppSecret' : '还没有保存 AppKey' }
       return { ready: false, msg: '密钥已保存，但没有向平台验证；暂不能自动同步，请用「批量导入」' }
@@ -133,9 +133,9 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/platform/del': {
     right: edit,
     body: OfMarketplace,
-    async run(change) {
-      await change.sql`delete from marketplace_accounts where company = ${change.session.company} and platform = ${change.body.platform}`
-      await audit(change, '删除平台账号', change.body.platform)
+    async run(change, { platform }) {
+      await change.sql`delete from marketplace_accounts where company = ${change.session.company} and platform = ${platform}`
+      await audit(change, '删除平台账号', platform)
     },
   },
 }

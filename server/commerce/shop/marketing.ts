@@ -42,8 +42,7 @@ export const marketing: Endpoints<MarketingApi> = {
     right: edit,
     body: CouponOfShop,
     again: true,
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       if (body.ctype === 'full' && !round(body.amount)) refuse('减免金额要大于 0')
       if (body.ctype === 'discount' && body.discount === 1) refuse('折扣要小于 1，如 0.88')
       if ((checkedDay(body.end_date, '截止日期') || dayText()) < dayText()) refuse('截止日期不能早于今天')
@@ -91,7 +90,7 @@ export const marketing: Endpoints<MarketingApi> = {
   'POST /shop/admin/review/reply': {
     right: edit,
     body: ReviewReply,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       mustFind(
         await sql`update shop_reviews set reply = ${body.reply.trim()} where company = ${session.company} and id = ${body.id} returning id`,
       )

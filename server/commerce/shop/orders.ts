@@ -103,8 +103,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
   'POST /shop/order/update': {
     right: edit,
     body: Editing({ id: Id, confirmed: Type.Optional(Type.Boolean()) }, OrderStep),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const order = await orderOf(change)
       const { status } = edited(OrderStep, order, body)
       const missing =
@@ -124,8 +123,8 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
       const { total } = await orderOf(change)
       return { total }
     },
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const order = await orderOf(change)
       const { cancelled, done } = ORDER_STATES[order.status]
       if (cancelled) refuse('该订单已取消')
@@ -161,7 +160,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
   'POST /shop/admin/verify': {
     right: edit,
     body: PickupCode,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       const guesses = `pickup code ${session.company} ${session.user}`
       await countAttempt(change, guesses, { most: 20, minutes: 5 })
       const { order_no, customer, items, total } = await change(async ({ sql }) => {

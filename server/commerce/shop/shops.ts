@@ -27,8 +27,7 @@ export const shops: Endpoints<ShopsApi> = {
   'POST /shop/save': {
     right: edit,
     body: Saving({ id: Id }, ShopFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await ownShop(change, body.id) : undefined
       if (!before && (await currentShop(change))) refuse('网店已经创建，请刷新后再修改')
       const shop = isEdit(body) ? edited(ShopFields, before!, body) : body
@@ -56,8 +55,7 @@ export const shops: Endpoints<ShopsApi> = {
   'POST /shop/site/create': {
     right: edit,
     body: NewShop,
-    async run(change) {
-      const { name, slug, phone, theme } = change.body
+    async run(change, { name, slug, phone, theme }) {
       const shop = await putShop(change, { name, slug, phone, theme })
       if (theme) await makeCurrent(change, shop.id)
       await audit(change, '新建网店', name)
@@ -68,8 +66,8 @@ export const shops: Endpoints<ShopsApi> = {
   'POST /shop/site/current': {
     right: edit,
     body: ById,
-    async run(change) {
-      const { id, name } = await ownShop(change, change.body.id)
+    async run(change, body) {
+      const { id, name } = await ownShop(change, body.id)
       await makeCurrent(change, id)
       await audit(change, '切换当前网店', name)
     },
@@ -78,10 +76,10 @@ export const shops: Endpoints<ShopsApi> = {
   'POST /shop/site/del': {
     right: edit,
     body: ById,
-    async run(change) {
+    async run(change, body) {
       const { sql, session } = change
       const { company } = session
-      const { id, name } = await ownShop(change, change.body.id)
+      const { id, name } = await ownShop(change, body.id)
       if (id === (await currentShop(change))?.id) refuse('当前网店不能删除')
       const [open] = await sql`select 1 as one from shop_orders
         where company = ${company} and shop = ${id} and is_open = 1 limit 1`
@@ -100,13 +98,13 @@ export const shops: Endpoints<ShopsApi> = {
   'POST /shop/sync': {
     right: edit,
     body: Sync,
-    async run(change) {
-      const from = await ownShop(change, change.body.from)
+    async run(change, body) {
+      const from = await ownShop(change, body.from)
       const result = []
-      for (const id of new Set(change.body.to)) {
+      for (const id of new Set(body.to)) {
         const to = await ownShop(change, id)
         if (to.id === from.id) refuse('源店铺不能同时是目标店')
-        result.push(await copyShop(change, from, to, change.body.scope))
+        result.push(await copyShop(change, from, to, body.scope))
       }
       await audit(change, '同步网店', `${from.name} → ${result.length} 个网店`)
       return { result }
@@ -117,7 +115,7 @@ export const shops: Endpoints<ShopsApi> = {
     right: edit,
     body: Picture,
     limit: 7_200_000,
-    async run({ sql, session, body: { data } }) {
+    async run({ sql, session }, { data }) {
       const bytes = Buffer.from(data.slice(data.indexOf(',') + 1), 'base64')
       if (bytes.length > MOST_PICTURE_BYTES) refuse('图片超过 5MB')
       const start = bytes.toString('latin1', 0, 12)

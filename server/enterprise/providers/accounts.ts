@@ -63,7 +63,7 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     right,
     body: Application,
     limit: WITH_A_PHOTO,
-    async steps({ sql, change, body, address }) {
+    async steps({ sql, change, address }, body) {
       if (!(await hasOperator(sql))) refuse('平台未开通服务商申请')
       await countAttempt(change, `provider application ${address}`, { most: 10, minutes: 60 })
       const { license_img, ...details } = declared(Application, body)
@@ -85,8 +85,8 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
   'POST /agent/login': {
     right,
     body: ProviderLogin,
-    async steps(request) {
-      const { change, body } = request
+    async steps(request, body) {
+      const { change } = request
       const holder = 'password' in body ? await passwordHolder(request, body) : undefined
       const proof = 'password' in body ? undefined : await proveCode(request, body.phone, body.code)
       return change(async ({ sql }) => {
@@ -129,8 +129,8 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     right,
     body: Editing({}, ProviderDetails),
     limit: WITH_A_PHOTO,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const { provider } = await bossOf(change)
       const { license_img, ...details } = edited(ProviderDetails, await applicationOf(sql, provider), body)
       await sql`update providers set data = ${JSON.stringify(details)}, license_img = ${license_img} where id = ${provider}`

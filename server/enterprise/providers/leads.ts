@@ -38,8 +38,8 @@ const NOT_YOURS = '客户不存在，或已不在你的名下'
 export const leads: Endpoints<LeadsApi> = {
   'GET /agent/leads': {
     right,
-    async run(request) {
-      const { sql, query } = request
+    async run(request, query) {
+      const { sql } = request
       const seller = await sellerOf(request)
       const rows =
         query.scope === 'pool'
@@ -52,8 +52,8 @@ export const leads: Endpoints<LeadsApi> = {
 
   'GET /agent/lead/detail': {
     right,
-    async run(request) {
-      const { sql, query } = request
+    async run(request, query) {
+      const { sql } = request
       const seller = await sellerOf(request)
       const row = await leadById(sql, Number(query.id))
       if (!row || (row.provider && !holds(seller, row))) return refuse(NOT_YOURS)
@@ -85,8 +85,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/lead/add': {
     right,
     body: NewLead,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const seller = await sellerOf(change)
       const name = checkedName(body.name, '企业名称')
       const [namesake] = await leadsNamed(sql, name)
@@ -105,8 +105,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/lead/update': {
     right,
     body: LeadEdit,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const seller = await sellerOf(change)
       const row = await ownLead(sql, seller, body.id)
       if (body.stage && row.stage !== 'deal') await closeDeal(sql, row.id, seller)
@@ -132,8 +132,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/lead/release': {
     right,
     body: ById,
-    async run(change) {
-      const { id, stage } = await ownLead(change.sql, await sellerOf(change), change.body.id)
+    async run(change, body) {
+      const { id, stage } = await ownLead(change.sql, await sellerOf(change), body.id)
       if (stage === 'deal') refuse('已成交的客户不可释放')
       await change.sql`update provider_leads set provider = 0, staff = 0, pool = 'city', stage = 'lead',
         protect_until = 0, flows_at = ${Date.now() + IDLE} where id = ${id}`
@@ -143,8 +143,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/lead/claim': {
     right,
     body: ById,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const seller = await sellerOf(change)
       if ((await leadById(sql, body.id))?.provider !== 0) refuse('该客户已被领取')
       return claim(sql, seller, body.id)
@@ -154,8 +154,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/lead/assign': {
     right,
     body: Assignment,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const seller = await bossOf(change)
       const { id, stage } = await ownLead(sql, seller, body.id)
       if (stage === 'deal') refuse('已成交的客户不可再分配')
@@ -169,8 +169,8 @@ export const leads: Endpoints<LeadsApi> = {
   'POST /agent/visit/add': {
     right,
     body: NewVisit,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const seller = await sellerOf(change)
       const { id, stage } = await ownLead(sql, seller, body.leadId)
       const content = body.content.trim() || refuse('请填写沟通内容')

@@ -26,12 +26,12 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
   'POST /agent/staff/add': {
     right,
     body: NewStaff,
-    async steps(request) {
+    async steps(request, body) {
       const { provider, level } = await bossOf(request)
       if (level === 'staff') refuse('业务顾问不能添加员工')
-      const { phone: account, region } = request.body
-      const name = checkedName(request.body.name, '员工姓名')
-      const password = request.body.password || madeUpPassword()
+      const { phone: account, region } = body
+      const name = checkedName(body.name, '员工姓名')
+      const password = body.password || madeUpPassword()
       const hash = await checkedHash(password)
       return request.change(async ({ sql }) => {
         const [holder] = await sql`select id from provider_accounts where account = ${account}`
@@ -48,9 +48,8 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
   'POST /agent/staff/update': {
     right,
     body: StaffEdit,
-    async steps(request) {
+    async steps(request, { id, password, status }) {
       const { provider } = await bossOf(request)
-      const { id, password, status } = request.body
       const hash = password === undefined ? undefined : await checkedHash(password)
       return request.change(async ({ sql }) => {
         await checkOwnStaff(sql, provider, id)
@@ -64,8 +63,8 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
   'POST /agent/staff/del': {
     right,
     body: ById,
-    async run(change) {
-      const { sql, body } = change
+    async run(change, body) {
+      const { sql } = change
       const { provider } = await bossOf(change)
       await checkOwnStaff(sql, provider, body.id)
       await sql`delete from provider_accounts where id = ${body.id}`

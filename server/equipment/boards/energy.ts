@@ -31,9 +31,9 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
     right: edit,
     body: NewReading,
     again: true,
-    async run(change) {
-      const { kwh, cost, note } = change.body
-      const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
+    async run(change, body) {
+      const { kwh, cost, note } = body
+      const area = await meterMeant(change, body.area.trim() || refuse('请填区域'))
       await askIfToldBy(change, READINGS, {
         isIt: (each) => isSameName(each.area, area),
         what: (each) => `「${each.area}」${each.kwh} kWh`,
@@ -55,9 +55,9 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
   'POST /energy/undo': {
     right: edit,
     body: ById,
-    async run(change) {
+    async run(change, body) {
       const { id, area, kwh, date, filedBy } =
-        (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
+        (await READINGS.get(change, body.id)) ?? refuse('抄表记录不存在')
       if (filedBy !== change.session.user && !change.session.owner) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
       await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`, { day: date, named: [area, kwh] })

@@ -31,8 +31,8 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
     right: edit,
     body: NewMachineDay,
     again: true,
-    async run(change) {
-      const entered = declared(NewMachineDay, change.body)
+    async run(change, body) {
+      const entered = declared(NewMachineDay, body)
       const { plan_min, down_min, output, good } = entered
       const typed = entered.machine.trim() || refuse('请填设备名')
       // A machine of the ledger is called by its name there, so that its stops add up.
@@ -61,9 +61,9 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
   'POST /oee/undo': {
     right: edit,
     body: ById,
-    async run(change) {
+    async run(change, body) {
       const { id, machine, down_min, date, filedBy } =
-        (await MACHINE_DAYS.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
+        (await MACHINE_DAYS.get(change, body.id)) ?? refuse('停机记录不存在，可能已撤回')
       if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
       await audit(change, '撤回停机记录', `${date} ${machine} 停机 ${down_min} 分钟`, {

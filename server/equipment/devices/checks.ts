@@ -13,9 +13,9 @@ export const checks: Endpoints<ChecksApi> = {
     right: read,
     body: NewCheck,
     again: true,
-    async run(change) {
-      const { id, results } = change.body
-      const [who, note] = [await reporter(change, change.body), change.body.note.trim()]
+    async run(change, body) {
+      const { id, results } = body
+      const [who, note] = [await reporter(change, body), body.note.trim()]
       const abnormal = results.filter((result) => result === '异常').length
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
@@ -57,8 +57,7 @@ export const checks: Endpoints<ChecksApi> = {
   'POST /device/check/undo': {
     right: read,
     body: ByKey,
-    async run(change) {
-      const { id } = change.body
+    async run(change, { id }) {
       const { dev, byId, at, result, before, sharedRepair } =
         (await DEVICE_CHECKS.get(change, id)) ?? refuse('点检记录不存在，可能已撤回')
       if (byId !== change.session.user || at !== dayText()) demand(change.session, edit)

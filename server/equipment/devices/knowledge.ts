@@ -11,8 +11,7 @@ export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/save': {
     right: edit,
     body: Saving(ByKey.properties, FaultEntry),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const entry = isEdit(body)
         ? await FAULT_KNOWLEDGE.edited(change, body.id, FaultEntry, body)
         : {
@@ -29,9 +28,8 @@ export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/del': {
     right: edit,
     body: ByKey,
-    async run(change) {
-      const { id } =
-        (await FAULT_KNOWLEDGE.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
+    async run(change, body) {
+      const { id } = (await FAULT_KNOWLEDGE.get(change, body.id)) ?? refuse('这条记录不存在，可能已被删除')
       await FAULT_KNOWLEDGE.remove(change, id)
       await audit(change, '故障知识库', `删除 ${id}`)
     },

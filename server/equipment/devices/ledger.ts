@@ -22,8 +22,7 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
     body: Saving(ByKey.properties, DeviceForm),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const device = isEdit(body)
         ? await DEVICES.edited(change, body.id, DeviceForm, body)
         : {
@@ -53,11 +52,11 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /device/switch': {
     right: edit,
     body: Switch,
-    async run(change) {
-      const device = await deviceOf(change, change.body.id)
+    async run(change, body) {
+      const device = await deviceOf(change, body.id)
       if (!statusAfter(device, 'switch'))
         refuse(`设备当前为 ${device.st}，无法直接切换\n请先处理维修或点检后恢复`)
-      if (device.st !== change.body.from) refuse(`设备刚被其他人切换为：${device.st}`)
+      if (device.st !== body.from) refuse(`设备刚被其他人切换为：${device.st}`)
       const { id, st } = await move(change, device, 'switch')
       await audit(change, '设备状态', `${id} → ${st}`)
       return { st }
@@ -67,9 +66,9 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /device/transfer': {
     right: edit,
     body: Transfer,
-    async run(change) {
-      const device = await deviceOf(change, change.body.id)
-      const line = (await lineMeant(change, change.body.line)) || refuse('请填写产线')
+    async run(change, body) {
+      const device = await deviceOf(change, body.id)
+      const line = (await lineMeant(change, body.line)) || refuse('请填写产线')
       if (line === device.line) refuse(`设备已在产线 ${line}`)
       await DEVICES.put(change, { ...device, line })
       const from = device.line || '—'
@@ -82,8 +81,7 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /device/shelve': {
     right: edit,
     body: Shelving,
-    async run(change) {
-      const { id, as, reason } = change.body
+    async run(change, { id, as, reason }) {
       const device = await deviceOf(change, id)
       if (as === '报废') {
         const text = `${id} ${device.name} 已报废`
@@ -100,8 +98,7 @@ export const ledger: Endpoints<LedgerApi> = {
   'POST /device/reactivate': {
     right: edit,
     body: ByKey,
-    async run(change) {
-      const { id } = change.body
+    async run(change, { id }) {
       await move(change, await deviceOf(change, id), 'reactivate', { disposal: undefined })
       await logEvent(change, id, '启用', '重新启用')
       await audit(change, '设备启用', id)

@@ -40,10 +40,10 @@ export const maintenance: Endpoints<MaintenanceApi> = {
   'POST /device/maintenance/done': {
     right: 'member',
     body: Performed,
-    async run(change) {
-      const plan = (await MAINTENANCE_PLANS.get(change, change.body.id)) ?? refuse('保养计划不存在')
+    async run(change, body) {
+      const plan = (await MAINTENANCE_PLANS.get(change, body.id)) ?? refuse('保养计划不存在')
       if (!mayPerform(plan, change.session)) refuse('只有设备管理人员或本计划负责人可以登记保养', 403)
-      if (plan.rev !== change.body.rev) refuse('这项保养刚被其他人登记完成')
+      if (plan.rev !== body.rev) refuse('这项保养刚被其他人登记完成')
       const { id, dev, type, owner, items } = plan
       const next = dayText(plan.cycle)
       await MAINTENANCE_PLANS.put(change, { ...plan, last: dayText(), next })

@@ -50,8 +50,8 @@ const statsOfRepairs = reckonedFrom(['repairs'], async (reading) =>
 export const repairs: Endpoints<RepairsApi> = {
   'GET /device/history': {
     right: read,
-    async run(reading) {
-      const isOfDevice = ({ dev }: { dev: string }) => dev === reading.query.id
+    async run(reading, { id }) {
+      const isOfDevice = ({ dev }: { dev: string }) => dev === id
       const [repairs, maintenance] = [await REPAIRS.all(reading), await MAINTENANCE_LOG.all(reading)]
       return {
         repairs: repairs.filter(isOfDevice).toReversed(),
@@ -70,10 +70,10 @@ export const repairs: Endpoints<RepairsApi> = {
     right: 'member',
     body: FaultReport,
     again: true,
-    async run(change) {
-      const { id, level } = change.body
-      const fault = change.body.fault.trim() || refuse('请填写故障描述')
-      const who = await reporter(change, change.body)
+    async run(change, body) {
+      const { id, level } = body
+      const fault = body.fault.trim() || refuse('请填写故障描述')
+      const who = await reporter(change, body)
       await sameFault(change, id, { drops: true })
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const before = await DEVICES.get(change, id)
@@ -90,12 +90,12 @@ export const repairs: Endpoints<RepairsApi> = {
     right: edit,
     body: Assignment,
     again: true,
-    async run(change) {
-      const { id, estH, sku, qty } = change.body
+    async run(change, body) {
+      const { id, estH, sku, qty } = body
       const { name: assignee, id: assigneeId } = await personNamed(
         change,
-        checkedName(change.body.assignee, '维修人'),
-        change.body.assigneeId,
+        checkedName(body.assignee, '维修人'),
+        body.assigneeId,
       )
       const repair = await openRepairOf(change, id)
       const left = sku ? await takeSpare(change, id, sku, qty) : undefined
@@ -122,8 +122,7 @@ export const repairs: Endpoints<RepairsApi> = {
   'POST /device/repair/undo': {
     right: 'member',
     body: ByKey,
-    async run(change) {
-      const { id } = change.body
+    async run(change, { id }) {
       const repair = await openRepairOf(change, id)
       const isOwn = REPAIR_STATES[repair.st].waiting && repair.byId === change.session.user
       if (!isOwn && !mayUse(change.session, edit))
@@ -149,8 +148,8 @@ export const repairs: Endpoints<RepairsApi> = {
   'POST /device/repair/done': {
     right: 'member',
     body: ByKey,
-    async run(change) {
-      const repair = await openRepairOf(change, change.body.id)
+    async run(change, { id }) {
+      const repair = await openRepairOf(change, id)
       if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
         refuse('只有设备管理人员或本单维修人可以标记修复', 403)
       // Who mends a device without being named for it has done the work, not whoever reported the fault.

@@ -40,8 +40,8 @@ export const findings: Endpoints<FindingsApi> = {
 
   'GET /patrol/log': {
     right: MANAGING,
-    async run(reading) {
-      const most = limitOf(reading.query.limit, 20_000, 200)
+    async run(reading, { limit }) {
+      const most = limitOf(limit, 20_000, 200)
       const lines = (await PATROL_LOG.all(reading, { newest: most + 1 })).toReversed()
       return { lines: lines.slice(0, most), more: lines.length > most }
     },
@@ -49,9 +49,9 @@ export const findings: Endpoints<FindingsApi> = {
 
   'GET /patrol/rectifications': {
     right: 'member',
-    async run(reading) {
+    async run(reading, query) {
       const shown = (await RECTIFICATIONS.shown(reading)).toReversed()
-      const newest = limitOf(reading.query.newest, MOST_IN_WINDOW, 200)
+      const newest = limitOf(query.newest, MOST_IN_WINDOW, 200)
       return {
         rows: shown.filter(({ st }, at) => at < newest || RECTIFICATION_STATES[st].next),
         count: shown.length,
@@ -63,10 +63,10 @@ export const findings: Endpoints<FindingsApi> = {
   'POST /patrol/rectify/next': {
     right: 'member',
     body: RectifyStep,
-    async run(change) {
-      const order = (await RECTIFICATIONS.seen(change, change.body.no)) ?? refuse('整改单不存在')
+    async run(change, body) {
+      const order = (await RECTIFICATIONS.seen(change, body.no)) ?? refuse('整改单不存在')
       if (order.ownerId !== change.session.user) checkManages(change.session)
-      if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
+      if (order.st !== body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
       await RECTIFICATIONS.put(change, { ...order, st })
       await settleNoticesOf(change, '巡检', order.no)

@@ -24,8 +24,7 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/save': {
     right: CHANGING,
     body: Saving(OfPoint, PointFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await pointOf(change, body.id) : undefined
       const typed = isEdit(body)
         ? await PATROL_POINTS.edited(change, body.id, PointFields, body, READINGS)
@@ -53,8 +52,7 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/switch': {
     right: CHANGING,
     body: PointSwitch,
-    async run(change) {
-      const { id, on } = change.body
+    async run(change, { id, on }) {
       const { point } = await PATROL_POINTS.put(change, { ...(await pointOf(change, id)), on })
       await audit(change, on ? '启用巡检点' : '停用巡检点', point)
     },
@@ -63,8 +61,8 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/users': {
     right: CHANGING,
     body: Editing(OfPoint, PointUsers),
-    async run(change) {
-      const point = await PATROL_POINTS.edited(change, change.body.id, PointUsers, change.body)
+    async run(change, body) {
+      const point = await PATROL_POINTS.edited(change, body.id, PointUsers, body)
       const users = await membersAmong(change, point.users, '请至少选择 1 人')
       await PATROL_POINTS.put(change, { ...point, users })
       await audit(change, '设置巡检人员', `${point.point} ${users.length} 人`)
@@ -75,8 +73,8 @@ export const plan: Endpoints<PlanApi> = {
     right: CHANGING,
     body: NewForm,
     again: true,
-    async run(change) {
-      const name = checkedName(change.body.name, '类型名称')
+    async run(change, body) {
+      const name = checkedName(body.name, '类型名称')
       await PATROL_FORMS.put(change, {
         id: await PATROL_FORMS.newKey(change, Number),
         name,
@@ -89,9 +87,9 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/form/item': {
     right: CHANGING,
     body: NewCheck,
-    async run(change) {
-      const form = (await PATROL_FORMS.get(change, change.body.id)) ?? refuse('巡检单类型不存在')
-      const item = checkedName(change.body.item, '检查项')
+    async run(change, body) {
+      const form = (await PATROL_FORMS.get(change, body.id)) ?? refuse('巡检单类型不存在')
+      const item = checkedName(body.item, '检查项')
       if (form.items.length >= MOST_CHECKS) refuse(`一种类型最多 ${MOST_CHECKS} 个检查项`)
       await PATROL_FORMS.put(change, { ...form, items: [...form.items, item] })
       await audit(change, '新增检查项', `${form.name} ${item}`)

@@ -51,8 +51,7 @@ export const tasks: Endpoints<TasksApi> = {
   'POST /patrol/task/answer': {
     right: 'member',
     body: Answer,
-    async run(change) {
-      const { id, item, r } = change.body
+    async run(change, { id, item, r }) {
       const task = await taskToDo(change, id)
       const { n } = task.items[item] ?? refuse('检查项不存在')
       return PATROL_TASKS.put(change, { ...task, items: task.items.with(item, { n, r }) })
@@ -63,10 +62,10 @@ export const tasks: Endpoints<TasksApi> = {
     right: 'member',
     body: NewPhoto,
     limit: 3_000_000,
-    async run(change) {
-      const task = await taskToDo(change, change.body.id)
+    async run(change, { id, data }) {
+      const task = await taskToDo(change, id)
       if (task.photos.length >= MOST_PHOTOS) refuse(`最多 ${MOST_PHOTOS} 张`)
-      const photo = await keepFile(change.sql, change.session, { data: change.body.data })
+      const photo = await keepFile(change.sql, change.session, { data })
       return PATROL_TASKS.put(change, { ...task, photos: [...task.photos, photo] })
     },
   },
@@ -74,8 +73,7 @@ export const tasks: Endpoints<TasksApi> = {
   'POST /patrol/task/photo/del': {
     right: 'member',
     body: OldPhoto,
-    async run(change) {
-      const { id, url } = change.body
+    async run(change, { id, url }) {
       const task = await taskToDo(change, id)
       if (!task.photos.includes(url)) return task
       // After a submission the log may show the photo, so its file stays.
@@ -87,17 +85,17 @@ export const tasks: Endpoints<TasksApi> = {
   'POST /patrol/task/locate': {
     right: 'member',
     body: Located,
-    async run(change) {
-      const loc = { ...declared(Position, change.body.loc), at: timeText() }
-      return PATROL_TASKS.put(change, { ...(await taskToDo(change, change.body.id)), loc })
+    async run(change, body) {
+      const loc = { ...declared(Position, body.loc), at: timeText() }
+      return PATROL_TASKS.put(change, { ...(await taskToDo(change, body.id)), loc })
     },
   },
 
   'POST /patrol/task/submit': {
     right: 'member',
     body: OfTask,
-    async run(change) {
-      const task = await taskToDo(change, change.body.id)
+    async run(change, { id }) {
+      const task = await taskToDo(change, id)
       const { point, owner, items, photos, loc } = task
       const { ok, bad } = tally(items)
       const logged = task.logged ?? (await PATROL_LOG.newKey(change, Number))

@@ -31,8 +31,8 @@ const LISTED = 20
 export const board: Endpoints<QualityBoardApi> = {
   'GET /aiqc/board': {
     right: { module: 'qc' },
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const days = limitOf(query.days, 366, 30)
       const month = /^\d{4}-\d\d$/.test(query.month ?? '') ? query.month! : ''
       const [since, until] = month
@@ -69,8 +69,8 @@ export const board: Endpoints<QualityBoardApi> = {
     right: { module: 'qc', edit: true },
     body: NewSampling,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (body.checked <= 0) refuse('抽检数要大于 0')
       if (body.defects > body.checked) refuse('不良数不能大于抽检数')
       await sql`insert into samplings (company, id, day, batch, product, checked, defects, defect_type, note, user_id)
@@ -83,8 +83,8 @@ export const board: Endpoints<QualityBoardApi> = {
   'POST /aiqc/undo': {
     right: { module: 'qc', edit: true },
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [gone] = await sql<NewSampling & { day: string }>`
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)

@@ -38,7 +38,7 @@ export const inspectFinished: Hears['received'] = (
 export const inspections: Endpoints<InspectionsApi> = {
   'GET /qc/insp/list': {
     right: { module: 'qc' },
-    async run({ sql, session: { company }, query }) {
+    async run({ sql, session: { company } }, query) {
       const most = limitOf(query.limit, 20_000, 200)
       const rows = await (query.result
         ? sql<InspectionOrder>`select * from inspection_orders
@@ -70,8 +70,8 @@ export const inspections: Endpoints<InspectionsApi> = {
   'POST /qc/insp/submit': {
     right: INSPECTING,
     body: Findings,
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const waiting = await inspectionOf(change, body.id)
       if (!INSPECTION_STATES[waiting.result].waiting)
         refuse(`该检验单已由${waiting.inspector}检验，结果为「${waiting.result}」`)
@@ -92,8 +92,8 @@ export const inspections: Endpoints<InspectionsApi> = {
   'POST /qc/insp/undo': {
     right: INSPECTING,
     body: ById,
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const judged = await inspectionOf(change, body.id)
       if (INSPECTION_STATES[judged.result].waiting) refuse('该检验单还没有检验结果')
       // The owner corrects who has left.

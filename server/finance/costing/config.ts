@@ -39,9 +39,9 @@ export const settings: Endpoints<ConfigApi> = {
   'POST /cost/config': {
     right: FINANCE_EDIT,
     body: Editing({ from: FromMonth }, ConfigFields),
-    async run(change) {
-      const { now, from } = change.body
-      edited(ConfigFields, await configOf(change), change.body)
+    async run(change, body) {
+      const { now, from } = body
+      edited(ConfigFields, await configOf(change), body)
       const config = await changeConfig(change, declared(Type.Partial(ConfigFields), now))
       // An earlier month's price can be corrected to today's.
       const isPriced = 'energy_price' in now || (from && from < thisMonth())
@@ -54,8 +54,7 @@ export const settings: Endpoints<ConfigApi> = {
   'POST /cost/config/apply-preset': {
     right: FINANCE_EDIT,
     body: ByCostIndustry,
-    async run(change) {
-      const { industry } = change.body
+    async run(change, { industry }) {
       await changeConfig(change, { industry, ...adviceOf(industry) })
       await audit(change, '套用成本核算推荐配置', PRESETS[industry].label)
     },
@@ -64,10 +63,10 @@ export const settings: Endpoints<ConfigApi> = {
   'POST /cost/wizard/line': {
     right: FINANCE_EDIT,
     body: FirstLine,
-    async run(change) {
-      const { line, ops } = declared(CostLine, change.body)
+    async run(change, body) {
+      const { line, ops } = declared(CostLine, body)
       const { rev: known = 0 } = (await LINE.get(change, ONLY)) ?? {}
-      if (known !== change.body.rev) refuse('产线刚被其他人设置过，请重新打开向导')
+      if (known !== body.rev) refuse('产线刚被其他人设置过，请重新打开向导')
       const name = checkedName(line.name, '产线名称')
       const { rev } = await LINE.put(change, { id: ONLY, line: { ...line, name }, ops })
       await audit(change, '成本核算建产线', `${name} ${ops.length} 道工序`)

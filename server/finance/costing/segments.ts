@@ -25,8 +25,8 @@ import { COSTS, isHeld, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from
 export const segments: Endpoints<SegmentsApi> = {
   'GET /prod/op/list': {
     right: SEGMENTS,
-    async run(reading) {
-      const { wo_no, product_name, qty, unit, steps, reports } = await jobOf(reading, reading.query.wo_no)
+    async run(reading, query) {
+      const { wo_no, product_name, qty, unit, steps, reports } = await jobOf(reading, query.wo_no)
       const { seesPrices } = reading.session
       const shown = seesPrices ? steps : steps.map((step) => ({ ...step, wage: 0 }))
       const segs = segmentsOf(shown, reports)
@@ -41,8 +41,8 @@ export const segments: Endpoints<SegmentsApi> = {
 
   'GET /prod/op/cost': {
     right: COSTS,
-    async run(reading) {
-      const job = await jobOf(reading, reading.query.wo_no)
+    async run(reading, { wo_no }) {
+      const job = await jobOf(reading, wo_no)
       const config = await configOf(reading)
       const { cost_method, alloc_base, meter_unit, energy_price } = config
       const kept = await WORK_COSTS.get(reading, job.wo_no)
@@ -70,10 +70,10 @@ export const segments: Endpoints<SegmentsApi> = {
   'POST /prod/seg/report': {
     right: SEGMENTS_EDIT,
     body: NewSegmentReport,
-    async run(change) {
-      const { op_seq, good_qty, bad_qty, run_hours, man_count, meters = 0 } = change.body
+    async run(change, body) {
+      const { op_seq, good_qty, bad_qty, run_hours, man_count, meters = 0 } = body
       if (good_qty + bad_qty <= 0) refuse('请填写数量')
-      const job = await jobOf(change, change.body.wo_no)
+      const job = await jobOf(change, body.wo_no)
       const { wo_no, steps } = job
       const all = segmentsOf(steps, job.reports)
       const segment =
@@ -81,8 +81,8 @@ export const segments: Endpoints<SegmentsApi> = {
       const { seg_no, seg_name } = segment
       if (segment.done) refuse('该段已报工，不能重复报工')
       if (!segment.can_start) refuse('上一段尚未质检放行，不能报工')
-      const question = tooMany(change.body, job, all[all.indexOf(segment) - 1])
-      if (question && !change.body.confirmed) return { question }
+      const question = tooMany(body, job, all[all.indexOf(segment) - 1])
+      if (question && !body.confirmed) return { question }
 
       const { kW, isWeb } = ratingOf(segment.steps)
       const goods = {

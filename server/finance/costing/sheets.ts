@@ -23,8 +23,8 @@ import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
 export const sheets: Endpoints<SheetsApi> = {
   'GET /cost/list': {
     right: COSTS,
-    async run(reading) {
-      const stored = await SHEETS.all(reading, { of: reading.query.period ?? '' })
+    async run(reading, { period }) {
+      const stored = await SHEETS.all(reading, { of: period ?? '' })
       const list = stored.toReversed().map(({ detail: _detail, ...sheet }) => sheet)
       const total = (part: 'total' | 'mat' | 'labor' | 'oh') => sum(list, (sheet) => sheet[`${part}_cost`])
       return {
@@ -49,8 +49,7 @@ export const sheets: Endpoints<SheetsApi> = {
   'POST /cost/save': {
     right: COSTS_EDIT,
     body: CostSheet,
-    async run(change) {
-      const { period, product_code, qty, oh_cost, ...seen } = change.body
+    async run(change, { period, product_code, qty, oh_cost, ...seen }) {
       if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) refuse('期间格式应为 YYYY-MM')
       const { items, ops, ...trial } = await trialOf(change, { product_code, qty, oh_total: oh_cost })
       if (seen.mat_cost !== trial.mat_cost || seen.total_cost !== trial.total_cost)
@@ -78,8 +77,7 @@ export const sheets: Endpoints<SheetsApi> = {
   'POST /cost/bom/save': {
     right: FINANCE_EDIT,
     body: Saving({ id: Id }, BillLine),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const entered = isEdit(body)
         ? await PRODUCT_BILLS.edited(change, body.id, BillLine, body)
         : await added(change, { ...body, sku: await codeMeant(change, body.sku) })
@@ -97,9 +95,8 @@ export const sheets: Endpoints<SheetsApi> = {
   'POST /cost/bom/del': {
     right: FINANCE_EDIT,
     body: ById,
-    async run(change) {
-      const line =
-        (await PRODUCT_BILLS.get(change, change.body.id)) ?? refuse('这行 BOM 不存在，可能已被删除')
+    async run(change, { id }) {
+      const line = (await PRODUCT_BILLS.get(change, id)) ?? refuse('这行 BOM 不存在，可能已被删除')
       await PRODUCT_BILLS.remove(change, line.id)
       await audit(change, '删除 BOM', `${line.product_code} ${line.sku}`)
     },

@@ -29,8 +29,8 @@ const amountsOf = WORK_COSTS.derived(
 export const workCosts: Endpoints<WorkCostsApi> = {
   'GET /cost/wo/list': {
     right: COSTS,
-    async run(reading) {
-      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+    async run(reading, query) {
+      const newest = limitOf(query.newest, Number.MAX_SAFE_INTEGER)
       const list = (await WORK_COSTS.all(reading, { newest })).map(({ detail: _detail, ...cost }) => cost)
       const all = await amountsOf(reading)
       const summary = {

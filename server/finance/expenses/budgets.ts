@@ -68,10 +68,10 @@ export const budgets: Endpoints<BudgetsApi> = {
 
   'GET /expense/budget/log': {
     right: SEES_BUDGETS,
-    async run(reading) {
-      const item = (await itemsOf(reading)).find(({ name }) => name === reading.query.item)
+    async run(reading, query) {
+      const item = (await itemsOf(reading)).find(({ name }) => name === query.item)
       const ofItem = (await BUDGET_LOG.all(reading, { of: item?.id ?? 0 })).map(await namesToday(reading))
-      return ofItem.filter(({ dept }) => dept === reading.query.dept).toReversed()
+      return ofItem.filter(({ dept }) => dept === query.dept).toReversed()
     },
   },
 
@@ -79,9 +79,9 @@ export const budgets: Endpoints<BudgetsApi> = {
     right: BUDGET_KEEPING,
     body: BudgetAmount,
     again: true,
-    async run(change) {
-      const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
-      const place = await placeNamed(change, change.body)
+    async run(change, body) {
+      const budget = round(body.amt, 0) || refuse('请填写预算金额')
+      const place = await placeNamed(change, body)
       if ((await findBudget(change, place))?.budget) refuse('该部门科目预算已存在，请直接调整')
       await setBudget(change, place, budget)
       await logChange(change, { ...place, from: 0, to: budget, memo: '新增预算项' })
@@ -92,9 +92,9 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/budget/adjust': {
     right: BUDGET_KEEPING,
     body: Editing({ id: Id }, BudgetFields),
-    async run(change) {
-      const before = (await BUDGETS.get(change, change.body.id)) ?? refuse('预算项不存在')
-      const row = edited(BudgetFields, before, change.body)
+    async run(change, body) {
+      const before = (await BUDGETS.get(change, body.id)) ?? refuse('预算项不存在')
+      const row = edited(BudgetFields, before, body)
       const budget = round(row.budget, 0) || refuse('请输入有效金额')
       await setBudget(change, before, budget)
       const { deptId, dept, itemId, item } = (await namesToday(change))(row)
@@ -107,8 +107,8 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/alert': {
     right: BUDGETING,
     body: Editing({}, AlertFields),
-    async run(change) {
-      const setting = edited(AlertFields, await alertOf(change), change.body)
+    async run(change, body) {
+      const setting = edited(AlertFields, await alertOf(change), body)
       await BUDGET_ALERT.put(change, { id: 1, ...setting })
       return setting
     },
@@ -117,19 +117,18 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/carry': {
     right: BUDGETING,
     body: NewCarry,
-    async stands(change) {
-      const { item, year, fromM } = change.body
+    async stands(change, { item, year, fromM }) {
       return { rest: monthAvail(await bookOf(change, year), item, fromM) }
     },
-    async run(change) {
-      const { item, fromM, toM, memo } = change.body
-      const amt = round(change.body.amt, 0) || refuse('请填写结转金额')
+    async run(change, body) {
+      const { item, fromM, toM, memo } = body
+      const amt = round(body.amt, 0) || refuse('请填写结转金额')
       if (fromM === toM) refuse('请选择其他月份')
-      const book = await bookOf(change, change.body.year)
+      const book = await bookOf(change, body.year)
       const toYear = yearInto(book, fromM, toM)
       if (toYear < calendarOf(change).year) refuse('往年的结余只能由 12 月结转到次年 1 月')
       const rest = monthAvail(book, item, fromM) || refuse('本月无可用结余')
-      if (change.body.amt > round(rest + 0.5)) refuse(`结转金额不能超过可用结余 ${yuan(rest)}`)
+      if (body.amt > round(rest + 0.5)) refuse(`结转金额不能超过可用结余 ${yuan(rest)}`)
       const carry = {
         id: await CARRY_LOG.newKey(change, monthly('CT')),
         item,
@@ -150,8 +149,8 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/carry/undo': {
     right: BUDGETING,
     body: CarryById,
-    async run(change) {
-      const carry = (await CARRY_LOG.get(change, change.body.id)) ?? refuse('该结转不存在，可能已被撤回')
+    async run(change, { id }) {
+      const carry = (await CARRY_LOG.get(change, id)) ?? refuse('该结转不存在，可能已被撤回')
       await move(change, carry, -carry.amt)
       await CARRY_LOG.remove(change, carry.id)
     },

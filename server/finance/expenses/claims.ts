@@ -64,11 +64,11 @@ const NOWHERE = { deptId: -1, itemId: -1 }
 export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
     right: SEES_BUDGETS,
-    async run(reading) {
-      const { dept = '', item = '', year = '' } = reading.query
+    async run(reading, query) {
+      const { dept = '', item = '', year = '' } = query
       const budgets = (await BUDGETS.all(reading)).map(await namesToday(reading))
       const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
-      return expensesOf(reading, place, mostOf(reading.query), year || String(calendarOf(reading).year))
+      return expensesOf(reading, place, mostOf(query), year || String(calendarOf(reading).year))
     },
   },
 
@@ -93,8 +93,8 @@ export const claims: Endpoints<ClaimsApi> = {
   'POST /expense/claim': {
     right: BUDGETING,
     body: NewExpense,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const cents = toCents(body.amt) || refuse('请填写金额')
       const { deptId, dept, itemId, item } = await placeNamed(change, body)
       const id = await nextClaim(change)
@@ -110,13 +110,13 @@ export const claims: Endpoints<ClaimsApi> = {
   'POST /expense/claim/decide': {
     right: BUDGETING,
     body: ExpenseDecision,
-    async passes({ sql, session, body }) {
+    async passes({ sql, session }, body) {
       const [row] = await sql<Row>`
         select by_id from expense_claims where company = ${session.company} and no = ${body.no}`
       return body.act === 'pass' ? row?.by_id : undefined
     },
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const row = await claimOf(change, body.no)
       if (!stateOf(row.st).waits) refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
@@ -137,8 +137,8 @@ export const claims: Endpoints<ClaimsApi> = {
   'POST /expense/claim/correct': {
     right: BUDGETING,
     body: ClaimPlace,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const row = await claimOf(change, body.no)
       if (!stateOf(row.st).passed) refuse(`该报销单${row.st}，不能更正`)
       const before = (await expensesNamed(change))(row)

@@ -14,9 +14,9 @@ import { mostOf } from './records'
 export const invoiceLedger: Endpoints<LedgerApi> = {
   'GET /expense/invoices': {
     right: { module: 'fin' },
-    async run(reading) {
-      const { kind = '', search = '' } = reading.query
-      const [word, most] = [search.trim().toLowerCase(), mostOf(reading.query)]
+    async run(reading, query) {
+      const { kind = '', search = '' } = query
+      const [word, most] = [search.trim().toLowerCase(), mostOf(query)]
       const purchases = reading.session.seesPrices ? await allPurchases(reading) : NO_PURCHASES
       const { lines } = purchases
       const has = ({ no, seller, source }: LedgerLine) =>

@@ -42,14 +42,14 @@ export const items: Endpoints<ItemsApi> = {
   'POST /expense/item/add': {
     right: BUDGETING,
     body: NewItem,
-    async run(change) {
-      const name = checkedName(change.body.name, '科目名称')
-      if (change.body.budget && !mayUse(change.session, BUDGET_KEEPING))
+    async run(change, body) {
+      const name = checkedName(body.name, '科目名称')
+      if (body.budget && !mayUse(change.session, BUDGET_KEEPING))
         refuse('预算由管理层设置，请先新增科目，再提交预算申请')
       if (await isTaken(change, name)) refuse('该科目已存在')
       const id = await ITEMS.newKey(change, Number)
       await ITEMS.put(change, { id, name, subject: expenseSubject(name), overrides: {} })
-      const budget = round(change.body.budget, 0)
+      const budget = round(body.budget, 0)
       if (!budget) return
       const place = await placeNamed(change, { dept: await headOffice(change), item: name })
       await setBudget(change, place, budget)
@@ -60,9 +60,9 @@ export const items: Endpoints<ItemsApi> = {
   'POST /expense/item/rename': {
     right: BUDGETING,
     body: ItemRenaming,
-    async run(change) {
-      const { name } = change.body
-      const to = checkedName(change.body.to, '新名称')
+    async run(change, body) {
+      const { name } = body
+      const to = checkedName(body.to, '新名称')
       const item = await itemNamed(change, name)
       if (await isTaken(change, to)) refuse('该科目名已存在')
       await ITEMS.put(change, { ...item, name: to, formerly: [...(item.formerly ?? []), name] })
@@ -72,12 +72,12 @@ export const items: Endpoints<ItemsApi> = {
   'POST /expense/item/del': {
     right: BUDGETING,
     body: ItemDeletion,
-    async run(change) {
-      const item = await itemNamed(change, change.body.name)
+    async run(change, body) {
+      const item = await itemNamed(change, body.name)
       const { id, name } = item
       if ((await itemStats(change)).some((each) => each.name === name && hasData(each))) {
         if (!mayUse(change.session, BUDGET_KEEPING)) refuse('有数据的科目仅管理层可删除，请联系管理员。')
-        if (!change.body.withData) refuse('该科目刚有了预算或费用数据，请重新打开后再删除')
+        if (!body.withData) refuse('该科目刚有了预算或费用数据，请重新打开后再删除')
       }
       const text = `费控科目「${name}」已删除`
       await ended(change, 'expenseItem', id, { title: '⛔ 费控科目已删除', text, kind: '费控' })

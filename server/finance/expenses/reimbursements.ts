@@ -28,13 +28,13 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     right: 'member',
     body: QuickClaim,
     limit: 16_000_000,
-    async run(change) {
-      const { dept, item, date, reason, invoice, noInvoice, attach } = change.body
-      refuseFor(quickClaimFault(change.body))
+    async run(change, body) {
+      const { dept, item, date, reason, invoice, noInvoice, attach } = body
+      refuseFor(quickClaimFault(body))
       if (!invoice && !noInvoice) refuse('请上传发票照片，或选择无票报销')
       if (!(await departmentChoices(change)).includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
       if (item) await itemNamed(change, item)
-      const amt = round(change.body.amt)
+      const amt = round(body.amt)
       const no = monthly('C')(await nextCount(change, 'quickClaims'))
       const claim = await claimOf(change, no, {
         invoice: invoice && { ...invoice, date },
@@ -46,7 +46,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
         type: '费用报销',
         deptId: await departmentId(change.sql, change.session.company, dept),
         vals: {
-          报销人: checkedName(change.body.name, '报销人姓名'),
+          报销人: checkedName(body.name, '报销人姓名'),
           报销部门: dept,
           费用科目: item,
           报销金额: String(amt),

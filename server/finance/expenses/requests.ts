@@ -36,15 +36,15 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     right: BUDGETING,
     body: NewRequest,
     again: true,
-    async run(change) {
-      const { scope } = change.body
-      const month = scope === '月度' ? change.body.month : null
-      const newV = round(change.body.newV, 0) || refuse('请填写调整后预算')
-      const place = await placeNamed(change, change.body)
+    async run(change, body) {
+      const { scope } = body
+      const month = scope === '月度' ? body.month : null
+      const newV = round(body.newV, 0) || refuse('请填写调整后预算')
+      const place = await placeNamed(change, body)
       const book = await bookOf(change)
       const oldV = budgetInForce(book, place, month)
       if (newV === oldV) refuse('调整后预算与当前一致')
-      const memo = change.body.memo.trim() || refuse('请填写调整事由')
+      const memo = body.memo.trim() || refuse('请填写调整事由')
       const excess = month && excessOf(book, place.item, month, newV)
       if (excess) return { excess }
       await BUDGET_REQS.put(change, {
@@ -68,15 +68,15 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     right: BUDGETING,
     body: RequestDecision,
     passes: async (change) => (await BUDGET_REQS.get(change, change.body.id))?.byId,
-    async run(change) {
+    async run(change, { id, act }) {
       if (!mayUse(change.session, BUDGET_KEEPING)) refuse('仅管理层可审批', 403)
-      const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
+      const request = (await BUDGET_REQS.get(change, id)) ?? refuse('申请不存在')
       const { byId, deptId, dept, itemId, item, year, month, oldV, newV } = request
       // What was asked for in December and is decided in January changes the year that is over.
       const ofYear = year === calendarOf(change).year ? '' : `${year} 年 · `
       const about = `${ofYear}${dept} · ${item} ${yuan(oldV)} → ${yuan(newV)}`
       if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
-      if (change.body.act === 'reject') {
+      if (act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
         await tellFiler(change, byId, '预算', false, about, request.id)
         return {}

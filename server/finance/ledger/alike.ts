@@ -43,8 +43,7 @@ export const alike: Endpoints<AlikeApi> = {
   'POST /fin/alike/decide': {
     right: EDIT,
     body: Decided,
-    async run(change) {
-      const { id, same } = change.body
+    async run(change, { id, same }) {
       const pair = (await alikeVouchers(change)).find((each) => each.id === id) ?? refuse('这两笔已经处理过')
       const { source, vno, vdate: date, summary, earlier } = pair
       const draft = { source, date, summary, names: JSON.parse(pair.names), lines: await linesOf(change, id) }

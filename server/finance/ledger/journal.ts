@@ -46,7 +46,7 @@ export const journal: Endpoints<VouchersApi> = {
 
   'GET /fin/voucher/list': {
     right: READ,
-    async run({ sql, session: { company }, query }) {
+    async run({ sql, session: { company } }, query) {
       const period = checkedPeriod(query.period)
       const heads = await sql<Head>`
         select id, vno, vdate, source, summary, attach from fin_vouchers
@@ -74,8 +74,7 @@ export const journal: Endpoints<VouchersApi> = {
   'POST /fin/voucher': {
     right: EDIT,
     body: Saving({ id: Id }, NewVoucher),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const old = isEdit(body) ? await storedVoucher(change, body.id) : undefined
       const draft = draftOf(
         isEdit(body) ? edited<NewVoucher>(VoucherFields, await fieldsOf(change, old!), body) : body,
@@ -101,8 +100,8 @@ export const journal: Endpoints<VouchersApi> = {
   'POST /fin/voucher/del': {
     right: EDIT,
     body: ById,
-    async run(change) {
-      const { id, vno, summary, period } = await storedVoucher(change, change.body.id)
+    async run(change, body) {
+      const { id, vno, summary, period } = await storedVoucher(change, body.id)
       await refuseIfTaxed(change, id)
       const lines = await linesOf(change, id)
       await removeVoucher(change, id)

@@ -47,8 +47,8 @@ export const openings: Endpoints<OpeningsApi> = {
       const why = `期初余额刚被其他人导入过（现借方合计 ${yuan(debit_total)}，贷方合计 ${yuan(credit_total)}）`
       return { debit_total, credit_total, why }
     },
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (!body.text.trim()) refuse('请先粘贴数据')
       const { found, missed } = readOpenings(body.text)
       const period = (await firstMonth(change)) ?? thisMonth()

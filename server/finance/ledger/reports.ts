@@ -41,8 +41,8 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /fin/report': {
     right: READ,
-    async run(reading) {
-      const period = checkedPeriod(reading.query.period)
+    async run(reading, query) {
+      const period = checkedPeriod(query.period)
       return reportOf(reading, period, await balancesOf(reading, period))
     },
   },
@@ -50,8 +50,8 @@ export const reports: Endpoints<ReportsApi> = {
   'POST /fin/entry': {
     right: EDIT,
     body: Editing(LineOfPeriod.properties, Entry),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { key } = body
       const period = checkedPeriod(body.period)
       const rule = RULES.get(key) ?? refuse('报表中没有这一行')
@@ -72,8 +72,8 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /fin/trial': {
     right: READ,
-    async run(reading) {
-      const balances = await balancesOf(reading, checkedPeriod(reading.query.period))
+    async run(reading, { period }) {
+      const balances = await balancesOf(reading, checkedPeriod(period))
       const used = [...balances].filter(([, { open, debit, credit }]) => open || debit || credit)
       const debit = sum(used, ([, balance]) => balance.debit)
       const credit = sum(used, ([, balance]) => balance.credit)
@@ -94,8 +94,8 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /fin/ledger': {
     right: READ,
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const period = checkedPeriod(query.period)
       const { code, name } = SUBJECTS.get(query.code ?? '') ?? refuse('科目不存在')
       const whole = (await balancesOf(reading, period)).get(code)!

@@ -46,9 +46,8 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
       const { takings, costs } = await shopGap(change)
       return { takings, costs }
     },
-    async run(change) {
-      const { sql, session, body } = change
-      const { way, taxRate, paid } = body
+    async run(change, { way, taxRate, paid }) {
+      const { sql, session } = change
       const { months } = await shopGap(change)
       if (!months.length) refuse('门店和网店都已记账')
       if (months.some(({ takings }) => takings) && (!way || taxRate === undefined))

@@ -55,8 +55,7 @@ export const stockValue: Endpoints<StockValueApi> = {
     right: EDIT,
     body: Settlement,
     stands: async (change) => ({ gap: (await stockGap(change)).gap }),
-    async run(change) {
-      const { rest } = change.body
+    async run(change, { rest }) {
       const { parts, worth, booked, early } = await partsOfGap(change)
       if (!parts.length) refuse('库存成本已与原材料科目一致，无需调整')
       if (early)

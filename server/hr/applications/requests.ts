@@ -71,11 +71,11 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
   'POST /hr/leave/submit': {
     right: 'member',
     body: NewLeave,
-    async run(change) {
-      const { type } = change.body
+    async run(change, body) {
+      const { type } = body
       if (!leaveKinds(await TEMPLATES.get(change, 'leave')).includes(type))
         refuse(`本企业没有「${type}」这种假期，请重新选择`)
-      const asked = checkedLeave(change.body)
+      const asked = checkedLeave(body)
       const no = await LEAVES.newKey(change, numbered('L'))
       return submit(change, LEAVE, { no, ...asked }, fileLeave)
     },
@@ -87,16 +87,16 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
   'POST /hr/leave/quota': {
     right: EDIT,
     body: Editing({}, Totals),
-    async run(change) {
-      await LEAVE_QUOTAS.put(change, await LEAVE_QUOTAS.edited(change, 'quota', Totals, change.body))
+    async run(change, body) {
+      await LEAVE_QUOTAS.put(change, await LEAVE_QUOTAS.edited(change, 'quota', Totals, body))
     },
   },
 
   'POST /hr/ot/submit': {
     right: 'member',
     body: NewOvertime,
-    async run(change) {
-      const asked = checkedOvertime(change.body)
+    async run(change, body) {
+      const asked = checkedOvertime(body)
       const no = await OVERTIME.newKey(change, numbered('O'))
       return submit(change, OVERTIME_WORK, { no, ...asked }, fileOvertime)
     },
@@ -109,8 +109,7 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
     right: 'member',
     body: Exchange,
     again: true,
-    async run(change) {
-      const { days } = change.body
+    async run(change, { days }) {
       const { no: emp } = await myself(change)
       const { credit } = await balanceOf(change, emp)
       if (credit < days * HOURS_A_DAY)
@@ -126,8 +125,8 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
   'POST /hr/transfer/submit': {
     right: EDIT,
     body: NewTransfer,
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const [dept, pos] = [body.dept.trim(), body.pos.trim()]
       if (!dept || !pos) refuse('请填写调入部门和岗位')
       const employee = (await employeeByNo(change, body.emp)) ?? refuse('员工不存在')
@@ -153,8 +152,7 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
     right: EDIT,
     body: NewLoan,
     again: true,
-    async run(change) {
-      const { emp, file, use, out, due } = change.body
+    async run(change, { emp, file, use, out, due }) {
       const { name } = (await employeeByNo(change, emp)) ?? refuse('员工不存在')
       return ARCHIVES.put(change, {
         no: await ARCHIVES.newKey(change, numbered('F')),
@@ -172,8 +170,8 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
   'POST /hr/archive/return': {
     right: EDIT,
     body: ByNumber,
-    async run(change) {
-      const lent = (await ARCHIVES.get(change, change.body.no)) ?? refuse('调出记录不存在')
+    async run(change, { no }) {
+      const lent = (await ARCHIVES.get(change, no)) ?? refuse('调出记录不存在')
       if (lent.st === '已归还') refuse(`该档案已于 ${lent.back} 归还`)
       await ARCHIVES.put(change, { ...lent, st: '已归还', back: dayText() })
     },

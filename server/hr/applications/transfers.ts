@@ -42,8 +42,8 @@ export const transfers: Endpoints<Pick<RequestsApi, 'POST /hr/transfer/done'>> =
   'POST /hr/transfer/done': {
     right: EDIT,
     body: ByNumber,
-    async run(change) {
-      const transfer = await TRANSFERS.get(change, change.body.no)
+    async run(change, { no }) {
+      const transfer = await TRANSFERS.get(change, no)
       if (!transfer?.toDo) return refuse('该调岗已处理')
       await settle(change, transfer)
       await audit(change, '调岗已办理', `${transfer.no} ${transfer.name}`)

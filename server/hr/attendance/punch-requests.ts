@@ -53,8 +53,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     right: 'member',
     body: NewFieldPunch,
     limit: 4_000_000,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const reason = body.reason.trim() || refuse('请填写外勤事由')
       const loc = body.loc.trim() || refuse('请先获取或填写位置')
       const me = await myself(change)
@@ -102,8 +102,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/one': {
     right: 'member',
-    async run(reading) {
-      const no = reading.query.no ?? ''
+    async run(reading, query) {
+      const no = query.no ?? ''
       const punch = await FIELD_PUNCHES.get(reading, no)
       const mayConfirm = punch !== undefined && (await confirmerIn(reading))(punch)
       if (!punch || !(mayConfirm || (await FIELD_PUNCHES.seen(reading, no)))) return refuse('外勤记录不存在')
@@ -115,13 +115,13 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     right: 'member',
     body: FieldVerdict,
     passes: async (change) => filerOf(change, await FIELD_PUNCHES.get(change, change.body.no)),
-    async run(change) {
-      const { no, ok } = change.body
+    async run(change, body) {
+      const { no, ok } = body
       const punch = await FIELD_PUNCHES.get(change, no)
       if (!punch || !(await confirmerIn(change))(punch)) return refuse('这条外勤记录不是由你确认')
       if (!FIELD_PUNCH_STATES[punch.st].waiting)
         refuse(`该记录已处理（${punch.st}），确认人 ${punch.approver}`)
-      const op = change.body.op.trim()
+      const op = body.op.trim()
       if (!ok && !op) refuse('驳回请填写原因')
       await settleNoticesOf(change, '外勤', no)
       const { name: approver, user: approverId } = change.session
@@ -150,11 +150,11 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/fix/submit': {
     right: 'member',
     body: NewFixCard,
-    async run(change) {
-      const reason = change.body.reason.trim() || refuse('请填写补卡原因')
+    async run(change, body) {
+      const reason = body.reason.trim() || refuse('请填写补卡原因')
       const me = await myself(change)
-      const { period } = change.body
-      const date = await checkedFix(change, me, change.body)
+      const { period } = body
+      const date = await checkedFix(change, me, body)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
       const title = `🩹 ${me.name} 申请补卡，请审批`
       await notify(change, await fixersOf(change, me), title, `${date} ${period} · ${reason}`, '补卡', id)
@@ -166,8 +166,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     right: EDIT,
     body: Verdict,
     passes: async (change) => filerOf(change, await FIX_CARDS.get(change, change.body.no)),
-    async run(change) {
-      const { no, ok } = change.body
+    async run(change, { no, ok }) {
       const card = (await FIX_CARDS.seen(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       await settleNoticesOf(change, '补卡', no)
@@ -186,12 +185,12 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/fix/correct': {
     right: EDIT,
     body: FixedCard,
-    async run(change) {
-      const { id, period } = change.body
+    async run(change, body) {
+      const { id, period } = body
       const before = (await FIX_CARDS.get(change, id)) ?? refuse('补卡申请不存在')
       if (!stateOf(before.st).passed) refuse(`该申请${before.st}，无需更正`)
       const employee = (await correctable(change, before, '补卡')) ?? refuse('员工不存在')
-      const date = change.body.date && (await checkedFix(change, employee, change.body))
+      const date = body.date && (await checkedFix(change, employee, body))
       await FIX_CARDS.put(change, date ? { ...before, date, period } : { ...before, st: '已撤回' })
       const days = [...new Set([before.date, date])].filter(Boolean)
       for (const day of days) await vouchAnew(change, before.emp, day)

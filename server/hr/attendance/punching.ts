@@ -67,23 +67,23 @@ export const punching: Endpoints<AttendanceApi> = {
   'POST /att/punch': {
     right: 'member',
     body: Punch,
-    async run(change) {
+    async run(change, { coord, out }) {
       const { no: emp } = await myself(change)
       const now = Date.now()
       const { group, shift, isJudged } = await dutyOf(change, emp, now)
-      const whereabouts = insideFence(group, change.body.coord)
+      const whereabouts = insideFence(group, coord)
       const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)
       const begun = await howBegun(change, emp, day, before)
       if (before?.went) refuse('今日已完成上下班打卡')
-      if (begun && !change.body.out) refuse(begun)
-      if (!begun && change.body.out) refuse('本班次还没有打上班卡')
+      if (begun && !out) refuse(begun)
+      if (!begun && out) refuse('本班次还没有打上班卡')
 
       const { st, lines } = isJudged
-        ? (change.body.out ? judgeOut : judgeIn)(group, shift)
+        ? (out ? judgeOut : judgeIn)(group, shift)
         : { st: '正常', lines: ['本班次未设置上下班时间，不记迟到早退'] }
-      await (change.body.out ? clockOut : clockIn)(change, emp, day, hm, st)
-      const head = change.body.out
+      await (out ? clockOut : clockIn)(change, emp, day, hm, st)
+      const head = out
         ? ['下班打卡成功', `时间：${hm}`, `考勤组：${group.name}`]
         : ['上班打卡成功', `时间：${hm}`, `考勤组：${group.name}（${group.in} 上班）`]
       return [...head, ...whereabouts, ...lines].filter(Boolean)
@@ -93,17 +93,17 @@ export const punching: Endpoints<AttendanceApi> = {
   'POST /att/group/save': {
     right: EDIT,
     body: Saving({ id: Id }, GroupFields),
-    async run(change) {
+    async run(change, sent) {
       const working = new Set(
         (await employeesOf(change.sql, change.session.company)).filter(isWorking).map(({ no }) => no),
       )
       const stillHere = (users: string[]) => [...new Set(users)].filter((no) => working.has(no))
-      const body = isEdit(change.body)
-        ? await editedGroup(change, change.body, stillHere)
+      const body = isEdit(sent)
+        ? await editedGroup(change, sent, stillHere)
         : {
             id: await ATTENDANCE_GROUPS.newKey(change, Number),
             on: true,
-            ...declared(GroupFields, change.body),
+            ...declared(GroupFields, sent),
           }
       const name = body.name.trim() || refuse('请填写考勤组名称')
       const users = stillHere(body.users)
@@ -122,10 +122,10 @@ export const punching: Endpoints<AttendanceApi> = {
   'POST /att/group/switch': {
     right: EDIT,
     body: GroupSwitch,
-    async run(change) {
-      const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
-      await keepGroup(change, { ...group, on: change.body.on })
-      if (change.body.on) await leaveOthers(change, group)
+    async run(change, { id, on }) {
+      const group = (await ATTENDANCE_GROUPS.get(change, id)) ?? refuse('考勤组不存在')
+      await keepGroup(change, { ...group, on })
+      if (on) await leaveOthers(change, group)
     },
   },
 }

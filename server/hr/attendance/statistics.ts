@@ -68,15 +68,15 @@ export const statistics: Endpoints<StatisticsApi> = {
 
   'GET /att/month': {
     right: READ,
-    async run(reading) {
-      const month = checkedMonth(reading.query.month)
+    async run(reading, query) {
+      const month = checkedMonth(query.month)
       return { month, people: await monthOfPeople(reading, month) }
     },
   },
 
   'GET /hr/risk': {
     right: READ,
-    async run(reading) {
+    async run(reading, query) {
       const { people } = await presenceOf(reading)
       const list = people.flatMap(risksOf)
       const count = (level: Risk['level']) => list.filter((risk) => risk.level === level).length
@@ -93,7 +93,7 @@ export const statistics: Endpoints<StatisticsApi> = {
           onDuty: people.filter(({ day }) => isAtWork(day)).length,
           absent: people.filter(isMissing).length,
         },
-        list: reading.query.list ? list : undefined,
+        list: query.list ? list : undefined,
       }
     },
   },

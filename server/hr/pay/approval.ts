@@ -51,8 +51,8 @@ export const approval: Endpoints<ApprovalApi> = {
     body: Submission,
     // A sheet that was withdrawn goes out anew once its slips are right.
     again: false,
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const { month, nos } = body
       await enrolMembers(change)
       await ensureSalaryFlow(change)

@@ -35,8 +35,8 @@ const BY_WORK: FigureKey[] = ['base', 'ot', 'perf', 'ins', 'fund', 'tax']
 export const calculations: Endpoints<CalculationsApi> = {
   'GET /hr/pay/basis': {
     right: READ,
-    async run(reading) {
-      const month = checkedMonth(reading.query.month)
+    async run(reading, query) {
+      const month = checkedMonth(query.month)
       const { slips, employees, ...payroll } = await payrollOf(reading, month)
       const people = [...employees.values()]
       if (isDemoCompany(reading)) {
@@ -55,8 +55,7 @@ export const calculations: Endpoints<CalculationsApi> = {
   'POST /hr/pay/auto': {
     right: EDIT,
     body: OfDept,
-    async run(change) {
-      const { month, dept } = change.body
+    async run(change, { month, dept }) {
       await enrolMembers(change)
       const touches = await mayTouch(change)
       const { slips, employees, ...payroll } = await payrollOf(change, month)
@@ -88,8 +87,7 @@ export const calculations: Endpoints<CalculationsApi> = {
   'POST /hr/pay/tax': {
     right: EDIT,
     body: OfMonth,
-    async run(change) {
-      const { month } = change.body
+    async run(change, { month }) {
       const touches = await mayTouch(change)
       const openSlips = async () => {
         const { slips, employees } = await payrollOf(change, month)

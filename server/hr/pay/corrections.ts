@@ -50,8 +50,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
 
   'GET /hr/pay/reckoned': {
     right: READ,
-    async run(reading) {
-      const { month, no = '', ...typed } = reading.query
+    async run(reading, { month, no = '', ...typed }) {
       const slip = await slipOf(reading, checkedMonth(month), no)
       const [base, bonus, deduct] = [typed.base, typed.bonus, typed.deduct].map((text) => Number(text) || 0)
       const { figures } = await reckonedWith(reading, slip, { base: base!, bonus: bonus!, deduct: deduct! })
@@ -61,8 +60,8 @@ export const corrections: Endpoints<CorrectionsApi> = {
 
   'GET /hr/pay/log': {
     right: READ,
-    async run(reading) {
-      const no = reading.query.no ?? ''
+    async run(reading, query) {
+      const no = query.no ?? ''
       const employee = await employeeByNo(reading, no)
       const entries = employee ? await PAY_LOG.all(reading, { of: no }) : []
       const { sees } = await payScopeOf(reading)
@@ -75,8 +74,8 @@ export const corrections: Endpoints<CorrectionsApi> = {
   'POST /hr/pay/edit': {
     right: EDIT,
     body: Editing(OfSlip.properties, SlipFields),
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const { no, month } = body
       const before = await slipOf(change, month, no)
       if (!(await mayTouch(change))(before)) refuse('自己的工资条请由企业负责人修改')
@@ -116,8 +115,8 @@ export const corrections: Endpoints<CorrectionsApi> = {
     right: EDIT,
     body: Adjustment,
     stands: async (change) => ({ net: payTotals(await adjustable(change)).net }),
-    async run(change) {
-      const { dept, field, amount, note } = change.body
+    async run(change, body) {
+      const { dept, field, amount, note } = body
       const slips = await adjustable(change)
       if (!slips.length) refuse('没有可调整的工资条')
       await refuseAdjusted(change, slips)
@@ -131,7 +130,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       }
       // Nothing takes more off a slip than its pay.
       const less = []
-      const now = new Map((await payrollOf(change, change.body.month)).slips.map((slip) => [slip.no, slip]))
+      const now = new Map((await payrollOf(change, body.month)).slips.map((slip) => [slip.no, slip]))
       for (const { no, name, month, [field]: from } of slips) {
         const to = now.get(no)![field]
         if (round(to - from) < amount) less.push({ name, amount: round(to - from) })

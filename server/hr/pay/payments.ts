@@ -53,8 +53,8 @@ import { monthsWorked, ownPieces, workshopsIn } from './piece-work'
 export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {
     right: READ,
-    async run(reading) {
-      const month = checkedMonth(reading.query.month)
+    async run(reading, query) {
+      const month = checkedMonth(query.month)
       const scope = await payScopeOf(reading)
       const all = await CALCULATIONS.all(reading, { during: month })
       const calcs: PaySheet['calcs'] = []
@@ -103,8 +103,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     right: EDIT,
     body: Payment,
     stands: async (change) => ({ net: payTotals((await slipsToPay(change)).waiting).net }),
-    async run(change) {
-      const { month, no } = change.body
+    async run(change, { month, no }) {
       const { waiting, slips, employees } = await slipsToPay(change)
       const paidAt = timeText()
       const subjectOf = await subjectsOfWages(change, month, slips, employees)
@@ -135,8 +134,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
   'POST /hr/pay/revoke': {
     right: EDIT,
     body: OfSlip,
-    async run(change) {
-      const slip = await slipOf(change, change.body.month, change.body.no)
+    async run(change, { month, no }) {
+      const slip = await slipOf(change, month, no)
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
@@ -149,13 +148,13 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
 
   'GET /hr/pay/mine': {
     right: 'member',
-    async run(reading) {
+    async run(reading, query) {
       const me = await ownRecord(reading)
       const { owner: isOwner } = reading.session
       const paid = me ? await paidSlipsOf(reading, me.no) : []
       // A slip that waits for its receipt comes first, also when the month has turned since.
       const month = checkedMonth(
-        reading.query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
+        query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
       )
       const slip = paid.find((each) => each.month === month)
       const worked = me ? await monthsWorked(reading, openMonths().at(-1)!, me) : []

@@ -49,7 +49,7 @@ export const callHistory: Endpoints<CallHistoryApi> = {
   'POST /call/records/del': {
     right: 'member',
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       await sql`delete from call_records
         where company = ${session.company} and user_id = ${session.user} and id = ${body.id}`
     },

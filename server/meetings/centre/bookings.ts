@@ -29,8 +29,8 @@ import type { SessionRow } from './session-records'
 export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/bookings': {
     right: 'member',
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const rows = query.mine
         ? await ownBookings(reading)
         : await sql<BookingRow>`select * from meet_bookings
@@ -56,8 +56,8 @@ export const bookings: Endpoints<BookingsApi> = {
   'POST /meet/book': {
     right: 'member',
     body: NewBooking,
-    async run(change) {
-      const row = await book(change, change.body)
+    async run(change, body) {
+      const row = await book(change, body)
       const waits = row.status === BOOKING.waiting
       await tellAdmins(change, row, waits ? '📝 会议室预约待审批' : '📅 会议室有新预约', waits)
       return { id: row.id, need_approve: waits }
@@ -67,11 +67,11 @@ export const bookings: Endpoints<BookingsApi> = {
   'POST /meet/approve': {
     right: 'member',
     body: Decision,
-    async run(change) {
-      const row = await mustFindBooking(change, change.body.id)
+    async run(change, { id, action }) {
+      const row = await mustFindBooking(change, id)
       if (!(await roomAdministration(change))(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
-      const agreed = change.body.action === 'ok'
+      const agreed = action === 'ok'
       if (agreed && !(await findRoom(change, row.room_id))) refuse('会议室已删除，只能拒绝')
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
       // A meeting that was moved has asked for its room again.
@@ -90,9 +90,9 @@ export const bookings: Endpoints<BookingsApi> = {
   'POST /meet/cancel': {
     right: 'member',
     body: ById,
-    async run(change) {
+    async run(change, { id }) {
       const { session } = change
-      const row = await mustFindBooking(change, change.body.id)
+      const row = await mustFindBooking(change, id)
       const isOwn = row.user_id === session.user
       if (!isOwn && !(await roomAdministration(change))(row)) refuse('只有预约人或会议室管理员可以取消')
       if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')

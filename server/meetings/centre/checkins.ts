@@ -17,8 +17,8 @@ import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } fr
 export const checkins: Endpoints<CheckinsApi> = {
   'GET /meet/session/checkins': {
     right: 'member',
-    async run(reading) {
-      const row = await mustFindSession(reading, Number(reading.query.session_id ?? 0))
+    async run(reading, { session_id }) {
+      const row = await mustFindSession(reading, Number(session_id ?? 0))
       const is_host = row.host_id === reading.session.user
       const checkin_on = row.checkin_on === 1
       const door = (await doorsOf(reading)).find(({ id }) => id === row.door_id)
@@ -39,17 +39,16 @@ export const checkins: Endpoints<CheckinsApi> = {
   'POST /meet/session/checkin/open': {
     right: 'member',
     body: CheckinSwitch,
-    async run(change) {
-      const { company, id } = await mustHost(change, change.body.session_id)
-      await change.sql`update meet_sessions set checkin_on = ${change.body.on} where company = ${company} and id = ${id}`
+    async run(change, { session_id, on }) {
+      const { company, id } = await mustHost(change, session_id)
+      await change.sql`update meet_sessions set checkin_on = ${on} where company = ${company} and id = ${id}`
     },
   },
 
   'POST /meet/session/door': {
     right: 'member',
     body: DoorLink,
-    async run(change) {
-      const { session_id, door_id } = change.body
+    async run(change, { session_id, door_id }) {
       const { company, id } = await mustHost(change, session_id)
       if (door_id && !(await doorsOf(change)).some((door) => door.id === door_id))
         refuse('门禁点不存在或已删除')
@@ -67,7 +66,7 @@ export const checkins: Endpoints<CheckinsApi> = {
   'POST /meet/checkin/:token': {
     right: 'everyone',
     body: ById,
-    async run({ sql, params, body }) {
+    async run({ sql, params }, body) {
       const row = await mustBeOpen(sql, params.token)
       const person =
         (await arrivalsAt(sql, row)).find(({ id }) => id === body.id) ?? refuse('你不在参会名单中')

@@ -23,9 +23,9 @@ import {
 export const replies: Endpoints<RepliesApi> = {
   'GET /meet/session/replies': {
     right: 'member',
-    async run(reading) {
+    async run(reading, { session_id }) {
       const { sql, session } = reading
-      const row = await mustFindSession(reading, Number(reading.query.session_id ?? 0))
+      const row = await mustFindSession(reading, Number(session_id ?? 0))
       const attendees = await attendeesOf(sql, row)
       const me = attendees.find(({ id }) => id === session.user)
       const is_host = row.host_id === session.user
@@ -57,8 +57,8 @@ export const replies: Endpoints<RepliesApi> = {
   'POST /meet/session/reply': {
     right: 'member',
     body: NewReply,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { row } = await mustAttend(change, body.session_id)
       const delegate = body.status === 'ok' ? '' : body.delegate_name.trim() || refuse('请输入代会人姓名')
       await sql`update meet_attendees set reply = ${body.status}, delegate_name = ${delegate}
@@ -70,8 +70,8 @@ export const replies: Endpoints<RepliesApi> = {
   'POST /meet/session/invite': {
     right: 'member',
     body: Invitation,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { row, attendees } = await mustAttend(change, body.session_id)
       const invited = []
       for (const { id, name } of withNames(await peopleOf(change), body.user_ids)) {
@@ -90,8 +90,8 @@ export const replies: Endpoints<RepliesApi> = {
   'POST /meet/session/invite/handle': {
     right: 'member',
     body: Decision,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [invite] = await sql<{ session_id: number; to_id: number }>`
         delete from meet_invites where company = ${session.company} and id = ${body.id} returning session_id, to_id`
       if (!invite) refuse('该邀请已处理')

@@ -31,8 +31,7 @@ export const roomsInUse: Endpoints<RoomsInUseApi> = {
   'POST /meet/ctrl': {
     right: 'member',
     body: DeviceCommand,
-    async steps(reading) {
-      const { booking_id, device_id, action } = reading.body
+    async steps(reading, { booking_id, device_id, action }) {
       const row = await mustFindBooking(reading, booking_id)
       if (row.user_id !== reading.session.user) refuse('只有预约人可以控制会议室设备')
       if (!isRunning(row)) refuse('设备控制权限在预约开始前 10 分钟自动开启，结束后关闭')

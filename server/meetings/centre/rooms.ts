@@ -52,8 +52,7 @@ export const rooms: Endpoints<RoomsApi> = {
   'POST /meet/room/save': {
     right: KEEPS_ROOMS,
     body: Saving({ id: Id }, RoomFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       return { id: await saveRoom(change, isEdit(body) ? await editedRoom(change, body) : body) }
     },
   },
@@ -61,8 +60,8 @@ export const rooms: Endpoints<RoomsApi> = {
   'POST /meet/room/del': {
     right: KEEPS_ROOMS,
     body: RoomRemoval,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { id, name } = (await findRoom(change, body.id)) ?? refuse('会议室不存在或已删除')
       const coming = await comingTo(change, id)
       if (coming.length && !body.confirmed) return { question: askAbout(name, coming) }
@@ -87,7 +86,7 @@ export const rooms: Endpoints<RoomsApi> = {
     right: 'member',
     body: Upload,
     limit: 28_100_000,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const size = Buffer.byteLength(body.data.slice(body.data.indexOf(',') + 1), 'base64')
       if (size > MOST_FILE_BYTES) refuse('文件不能超过 20MB')
       return { name: body.name, size, url: await keepFile(sql, session, body) }

@@ -78,8 +78,8 @@ export const sessions: Endpoints<SessionsApi> = {
 
   'GET /meet/session': {
     right: 'member',
-    async run(reading) {
-      const row = await mustFindSession(reading, Number(reading.query.id ?? 0))
+    async run(reading, { id }) {
+      const row = await mustFindSession(reading, Number(id ?? 0))
       const attendees = await idsOfAttendees(reading, row)
       return {
         ...withTodaysNames(row, await peopleOf(reading), attendees),
@@ -96,8 +96,7 @@ export const sessions: Endpoints<SessionsApi> = {
   'POST /meet/session/save': {
     right: 'member',
     body: Saving({ id: Id }, SessionFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await mustManage(change, body.id) : undefined
       const fields = isEdit(body) ? await editedSession(change, before!, body) : body
       const { row: saved, added, kept } = await saveSession(change, fields, before)
@@ -118,8 +117,7 @@ export const sessions: Endpoints<SessionsApi> = {
   'POST /meet/session/status': {
     right: 'member',
     body: StatusChange,
-    async run(change) {
-      const { id, status } = change.body
+    async run(change, { id, status }) {
       const row = await mustManage(change, id)
       const { open, cancelled } = SESSION
       if (status === cancelled && row.status === open) await callOff(change, row)
@@ -132,9 +130,9 @@ export const sessions: Endpoints<SessionsApi> = {
   'POST /meet/session/del': {
     right: 'member',
     body: ById,
-    async run(change) {
+    async run(change, body) {
       const { sql } = change
-      const row = await mustManage(change, change.body.id)
+      const row = await mustManage(change, body.id)
       const { company, id } = row
       if (row.status === SESSION.open) await callOff(change, row)
       await sql`delete from meet_sessions where company = ${company} and id = ${id}`

@@ -49,8 +49,8 @@ const LEADING = { role: 'manager', ...PUBLISHING } as const
 export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/list': {
     right: 'member',
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const { company, user } = session
       const [rows, toConfirm] = await Promise.all([
         sql<Listed>`
@@ -80,8 +80,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
 
   'GET /ann/detail': {
     right: 'member',
-    async run(reading) {
-      const announcement = await findAnnouncement(reading, Number(reading.query.id) || 0)
+    async run(reading, query) {
+      const announcement = await findAnnouncement(reading, Number(query.id) || 0)
       const reads = await readsOf(reading, announcement)
       return {
         ...announcement,
@@ -94,8 +94,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
 
   'GET /ann/stats': {
     right: LEADING,
-    async run(reading) {
-      const { whole, newest } = reading.query
+    async run(reading, { whole, newest }) {
       const count = await announcementCount(reading)
       return { count, ...(await readFigures(reading, whole ? Infinity : 50, newest)) }
     },
@@ -104,9 +103,9 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/save': {
     right: PUBLISHING,
     body: NewAnnouncement,
-    async run(change) {
+    async run(change, body) {
       const { session } = change
-      const fields = declared(NewAnnouncement, change.body)
+      const fields = declared(NewAnnouncement, body)
       refuseFor(leftOpen(fields.title) ?? leftOpen(fields.body))
       const announcement: Announcement = {
         ...fields,
@@ -137,8 +136,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/publish': {
     right: PUBLISHING,
     body: ById,
-    async run(change) {
-      const announcement = await unpublished(change, change.body.id)
+    async run(change, { id }) {
+      const announcement = await unpublished(change, id)
       await audit(change, '定时公告立即发布', announcement.title)
       return { told: await publish(change, { ...announcement, at: timeText() }) }
     },
@@ -147,10 +146,10 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/reschedule': {
     right: PUBLISHING,
     body: NewTime,
-    async run(change) {
-      const announcement = await unpublished(change, change.body.id)
+    async run(change, body) {
+      const announcement = await unpublished(change, body.id)
       if (isDraft(announcement)) refuse('草稿只能立即发布')
-      const when = checkedTime(change.body.when)
+      const when = checkedTime(body.when)
       await storeAnnouncement(change, { ...announcement, when })
       await audit(change, '修改公告定时', `${announcement.title} → ${when}`)
     },
@@ -159,8 +158,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/unschedule': {
     right: PUBLISHING,
     body: ById,
-    async run(change) {
-      const announcement = await unpublished(change, change.body.id)
+    async run(change, { id }) {
+      const announcement = await unpublished(change, id)
       // A pinned draft would take a place at the top that nobody but its author could free.
       await storeAnnouncement(change, { ...announcement, st: 'draft', top: false })
       await audit(change, '取消公告定时', announcement.title)
@@ -170,8 +169,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/top': {
     right: LEADING,
     body: Switch,
-    async run(change) {
-      const { id, on } = change.body
+    async run(change, { id, on }) {
       const announcement = await findAnnouncement(change, id)
       if (announcement.top === on) return
       if (on && isDraft(announcement)) refuse('草稿发布后才能置顶')
@@ -184,8 +182,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/confirm': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const announcement = await findAnnouncement(change, change.body.id)
+    async run(change, { id }) {
+      const announcement = await findAnnouncement(change, id)
       if (await markRead(change, announcement.id, change.session))
         await audit(change, '确认公告已读', announcement.title)
       await readNoticesOf(change, '公告', announcement.id)
@@ -195,8 +193,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/urge': {
     right: LEADING,
     body: ById,
-    async run(change) {
-      const announcement = await findAnnouncement(change, change.body.id)
+    async run(change, { id }) {
+      const announcement = await findAnnouncement(change, id)
       if (isDraft(announcement)) refuse('草稿还没有发布，不能催读')
       const unread = await unreadOf(change, announcement, addressed(announcement, await addressees(change)))
       if (!unread.length) refuse('全员已读，无需催读')

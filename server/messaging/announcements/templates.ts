@@ -92,8 +92,7 @@ export const templateEndpoints: Endpoints<
   'POST /ann/tpl/save': {
     right: PUBLISHING,
     body: Saving({ id: Id }, AnnouncementTemplateFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const template = isEdit(body)
         ? await ANNOUNCEMENT_TEMPLATES.edited(change, body.id, AnnouncementTemplateFields, body)
         : {

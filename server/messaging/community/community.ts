@@ -44,7 +44,7 @@ type PostRow = Pick<Post, 'id' | 'sec' | 'dept' | 'likes'> & { top: number; like
 export const community: Endpoints<CommunityApi> = {
   'GET /comm/feed': {
     right: READING,
-    async run({ sql, session: { company, user }, query }) {
+    async run({ sql, session: { company, user } }, query) {
       const { sec = '', dept = '' } = query
       const most = limitOf(query.most, 5000, 50)
       const [rows, comments, groups] = await Promise.all([
@@ -85,10 +85,10 @@ export const community: Endpoints<CommunityApi> = {
     right: WRITING,
     body: NewPost,
     again: true,
-    async run(change) {
+    async run(change, body) {
       const { sql, session } = change
-      const { sec, media, files = [], mentioned = [] } = declared(NewPost, change.body)
-      const text = change.body.text.trim()
+      const { sec, media, files = [], mentioned = [] } = declared(NewPost, body)
+      const text = body.text.trim()
       if (!text && !media) refuse('请输入文字，或添加图片/视频')
       await checkStored(change, [media?.url, ...files.map(({ url }) => url)])
       if (sec && !(await SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
@@ -112,8 +112,8 @@ export const community: Endpoints<CommunityApi> = {
   'POST /comm/like': {
     right: WRITING,
     body: Switch,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       await postOf(change, body.id)
       await (body.on
         ? sql`insert into post_likes (company, post, user_id) values (${session.company}, ${body.id}, ${session.user})
@@ -126,8 +126,8 @@ export const community: Endpoints<CommunityApi> = {
     right: WRITING,
     body: NewComment,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const text = body.text.trim() || refuse('请输入评论内容')
       await postOf(change, body.id)
       await sql`insert into post_comments (company, post, id, user_id, name, content, at)
@@ -138,8 +138,8 @@ export const community: Endpoints<CommunityApi> = {
   'POST /comm/top': {
     right: { role: 'manager', ...WRITING },
     body: Switch,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { name, text, top } = await postOf(change, body.id)
       if (top === body.on) return
       const pinned = await sql`select id from posts where company = ${session.company} and top = 1`

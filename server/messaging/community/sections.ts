@@ -28,8 +28,7 @@ export const sectionEndpoints: Endpoints<
   'POST /comm/section/save': {
     right,
     body: Saving({ id: Id }, SectionFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const section = isEdit(body)
         ? await SECTIONS.edited(change, body.id, SectionFields, body)
         : {
@@ -50,8 +49,7 @@ export const sectionEndpoints: Endpoints<
   'POST /comm/section/switch': {
     right,
     body: Switch,
-    async run(change) {
-      const { id, on } = change.body
+    async run(change, { id, on }) {
       const section = (await SECTIONS.get(change, id)) ?? refuse('该板块已被删除')
       await SECTIONS.put(change, { ...section, on })
       await audit(change, on ? '启用社区板块' : '停用社区板块', section.name)

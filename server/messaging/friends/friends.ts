@@ -75,7 +75,7 @@ export const friends: Endpoints<FriendsApi> = {
 
   'GET /friend/lookup': {
     right: 'member',
-    async steps({ sql, change, session, query }) {
+    async steps({ sql, change, session }, query) {
       await countAttempt(change, `friend codes of ${session.user}`, { most: 60, minutes: 10 })
       const { card } = await cardOf(sql, query.code ?? '')
       return { ...card, relation: await relationOf(sql, session.user, card.id) }
@@ -85,8 +85,8 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/add': {
     right: 'member',
     body: FriendRequest,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company, user, name } = session
       const { card, companyId } = await cardOf(sql, body.code)
       if (card.id !== body.uid) refuse('用户不存在')
@@ -118,8 +118,8 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/accept': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [request] = await sql<{ asker: number }>`
         select asker from friend_requests where id = ${body.id} and asked = ${session.user}`
       await befriend(change, request?.asker ?? refuse('该申请不存在或已处理'))
@@ -129,7 +129,7 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/reject': {
     right: 'member',
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [request] = await sql<{ asked_company: number }>`
         delete from friend_requests where id = ${body.id} and asked = ${session.user} returning asked_company`
       if (request) await settleNoticesOf(inCompany(sql, request.asked_company), '好友', body.id)
@@ -138,7 +138,7 @@ export const friends: Endpoints<FriendsApi> = {
 
   'GET /friend/msgs': {
     right: 'member',
-    async steps({ sql, change, session, query }) {
+    async steps({ sql, change, session }, query) {
       const { user } = session
       const friend = Number(query.fid) || 0
       const { pair, sent, seen } = await friendshipOf(sql, user, friend)
@@ -158,7 +158,7 @@ export const friends: Endpoints<FriendsApi> = {
   'POST /friend/msg': {
     right: 'member',
     body: FriendMessage,
-    async run({ sql, session: { user, name }, body: { fid, content } }) {
+    async run({ sql, session: { user, name } }, { fid, content }) {
       const { pair, sent, friend_company } = await friendshipOf(sql, user, fid)
       const now = Date.now()
       await sql`update friends set sent = ${sent + 1}, last_at = ${now}

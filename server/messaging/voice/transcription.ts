@@ -10,7 +10,7 @@ export const transcription: Endpoints<SpeechApi> = {
     body: Speech,
     // Some ten minutes of speech.
     limit: 26_000_000,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       await countAttempt(change, `speech of ${session.user}`, { most: 120, minutes: 60 })
       return new Beside<'POST /asr'>({ text: await recogniseSpeech(Buffer.from(body.audio, 'base64')) })
     },

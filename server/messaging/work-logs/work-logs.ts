@@ -45,7 +45,7 @@ const WORK_LOG_FIELDS = list('workLogFields', {
 export const workLogs: Endpoints<WorkLogsApi> = {
   'GET /worklog/list': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const { company, user } = session
       const deptId = ownDepartment(session)
       const most = limitOf(query.most, MOST_IN_WINDOW, 50)
@@ -71,12 +71,12 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: 'member',
     body: NewWorkLog,
     again: true,
-    async run(change) {
+    async run(change, body) {
       const { user, name, dept, deptId } = change.session
       const values: WorkLog['values'] = {}
       const labels: WorkLog['labels'] = {}
       for (const { key, label, req } of await WORK_LOG_FIELDS.all(change)) {
-        values[key] = change.body.values[key]?.trim() ?? ''
+        values[key] = body.values[key]?.trim() ?? ''
         if (req && !values[key]) refuse(`请填写：${label}`)
         if (values[key]) labels[key] = label
       }
@@ -89,8 +89,8 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   'POST /worklog/escalate': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const { log, writer, deptId } = await findLog(change, change.body.id)
+    async run(change, body) {
+      const { log, writer, deptId } = await findLog(change, body.id)
       if (!hasDifficulty(log.values)) refuse('这篇日志没有填写困难')
       const heads = (await headsOf(change, deptId)).filter(({ id }) => id !== writer)
       // The owner is the superior of a head, and of a department that has none.
@@ -106,8 +106,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: { role: 'manager', module: 'chat', edit: true },
     body: Saving(LogFieldKey.properties, LogFieldFields),
     again: true,
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const field = isEdit(body)
         ? await WORK_LOG_FIELDS.edited(change, body.key, LogFieldFields, body)
         : { key: `f${newId()}`, ...declared(LogFieldFields, body) }

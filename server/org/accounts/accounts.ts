@@ -57,7 +57,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/save': {
     right: RUNS_COMPANY,
     body: NewAccount,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       const password = body.password || process.env.INITIAL_PASSWORD || madeUpPassword()
@@ -101,7 +101,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/role': {
     right: RUNS_COMPANY,
     body: AccountRole,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const member = await subordinate(sql, session, body.id)
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
@@ -114,7 +114,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/reset': {
     right: RUNS_COMPANY,
     body: ById,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       const password = process.env.INITIAL_PASSWORD || madeUpPassword()
       const hash = await hashPassword(password)
       await change(async ({ sql }) => {
@@ -134,8 +134,8 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/delete': {
     right: RUNS_COMPANY,
     body: AccountEnd,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const member = await subordinate(sql, session, body.id)
       const record = body.leaves && (await employeeOf(change, body.id))
       if (record) {
@@ -157,8 +157,8 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/apply': {
     right: 'everyone',
     body: Application,
-    async steps(request) {
-      const { change, body } = request
+    async steps(request, body) {
+      const { change } = request
       const { company, u: account, dept, r: text, ph: phone } = trimmed(body)
       const name = checkedName(body.n)
       const proof = await proveCode(request, phone, body.code)
@@ -200,7 +200,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/approve': {
     right: RUNS_COMPANY,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company } = session
       const [asked] = await sql<Person & { phone: string }>`
         select id, account, phone, name, role, dept from applications where company = ${company} and id = ${body.id}`
@@ -221,7 +221,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /auth/change-pwd': {
     right: 'member',
     body: PasswordChange,
-    async steps({ sql, change, session, body }) {
+    async steps({ sql, change, session }, body) {
       const [user] = await sql<{ password: string; login: string }>`
         select password, coalesce(account, phone, '') as login from users where id = ${session.user}`
       const tries = `password ${session.user}${markOf(user?.password)}`

@@ -60,7 +60,7 @@ export const invitations: Endpoints<InvitationsApi> = {
     body: NewCode,
     // Each code is for other people.
     again: false,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const code = newCode()
       const now = Date.now()
       await sql`insert into invite_codes (code, company, dept, expires_at)
@@ -73,8 +73,8 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/direct': {
     right,
     body: DirectInvite,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
       await refuseReturner(change, { name: body.name, ph: body.phone })
@@ -103,7 +103,7 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/withdraw': {
     right,
     body: ByPhone,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [invite] = await sql<{ name: string }>`
         delete from invites where company = ${session.company} and phone = ${body.phone} returning name`
       if (!invite) return refuse('该邀请已被接受或撤回')
@@ -124,7 +124,7 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/approve': {
     right,
     body: Decision,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       if (body.action === 'reject') await turnDown(sql, session, body.id)
       else await admit(sql, session, body)
     },
@@ -132,7 +132,7 @@ export const invitations: Endpoints<InvitationsApi> = {
 
   'GET /company/invite/info': {
     right: 'everyone',
-    async run({ sql, query }) {
+    async run({ sql }, query) {
       const { name, dept } = await companyOfCode(sql, query.code ?? '')
       return { companyName: name, deptName: dept }
     },
@@ -141,8 +141,8 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/join': {
     right: 'everyone',
     body: Application,
-    async steps(request) {
-      const { sql, change, body } = request
+    async steps(request, body) {
+      const { sql, change } = request
       const { company, dept } = await companyOfCode(sql, body.code)
       const name = checkedName(body.name)
       // A whole factory may join from one address. Only whoever has the code can fill the list of applicants.

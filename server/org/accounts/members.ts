@@ -49,7 +49,7 @@ export const members: Endpoints<MembersApi> = {
   'PUT /member/:id': {
     right: INVITING,
     body: Editing({}, MemberFields),
-    async run(change) {
+    async run(change, sent) {
       const { sql, session, params } = change
       const { company } = session
       const id = Number(params.id)
@@ -62,7 +62,7 @@ export const members: Endpoints<MembersApi> = {
       if (!old) return refuse('该成员不在本企业')
       if (!mayManage(session, old)) refuse('不能修改权限高于自己的成员')
       const names = await departmentNames(change)
-      const body = edited(MemberFields, old, change.body, {
+      const body = edited(MemberFields, old, sent, {
         deptId: (dept) => names.get(dept) ?? '未分组',
         role: (role: ServerRole) => ROLE_NAMES[role],
         status: (status) => (status ? '在职' : '停用'),

@@ -83,7 +83,7 @@ export const roles: Endpoints<RolesApi> = {
   'POST /perm/role/save': {
     right: RUNS_COMPANY,
     body: Saving({ id: Id }, RoleFields),
-    async run({ sql, session, body: given }) {
+    async run({ sql, session }, given) {
       const { company } = session
       const id = isEdit(given) ? given.id : 0
       if (id === OWNER_ROLE.id) refuse('主管理员角色不能修改')
@@ -117,7 +117,7 @@ export const roles: Endpoints<RolesApi> = {
   'POST /perm/role/del': {
     right: 'owner',
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       if (body.id === OWNER_ROLE.id) refuse('主管理员角色不能删除')
       // Without the role, its holders would have all that their level allows.
       const holders = await sql<{ name: string }>`
@@ -134,7 +134,7 @@ export const roles: Endpoints<RolesApi> = {
   'POST /perm/assign': {
     right: 'owner',
     body: Assignment,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company } = session
       const member = await memberWithRole(sql, company, body.uid)
       if (member.owner) refuse('主管理员拥有全部权限，不能再分配角色')
@@ -150,7 +150,7 @@ export const roles: Endpoints<RolesApi> = {
   'POST /perm/transfer': {
     right: 'owner',
     body: MemberId,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company, user } = session
       const next = await memberWithRole(sql, company, body.uid)
       if (next.owner) refuse('对方已经是主管理员')
@@ -174,7 +174,7 @@ export const roles: Endpoints<RolesApi> = {
 
   'GET /perm/changes': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const rows = await sql<Omit<RoleChange, 'created_at'> & { created_at: number }>`
         select user_name, from_role, to_role, op_name, created_at from role_changes
         where company = ${session.company} order by id desc limit ${limitOf(query.limit, 500, 100)}`
@@ -184,7 +184,7 @@ export const roles: Endpoints<RolesApi> = {
 
   'GET /org/logs': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const { module = '' } = query
       const rows = await sql<Omit<OrgLogEntry, 'created_at'> & { created_at: number }>`
         select module, action, target, detail, op_name, created_at from org_log

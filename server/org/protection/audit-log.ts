@@ -10,7 +10,7 @@ export const auditLog: Endpoints<AuditLogApi> = {
   // first, so that one person's flood pushes out only that person's older entries.
   'GET /audit/list': {
     right: 'member',
-    run({ json, session, query }) {
+    run({ json, session }, query) {
       const { company, user } = session
       const seesAll = mayUse(session, RUNS_COMPANY)
       const newest = limitOf(query.newest, MOST_IN_WINDOW, 1000)
@@ -33,8 +33,8 @@ export const auditLog: Endpoints<AuditLogApi> = {
   'POST /audit/add': {
     right: 'member',
     body: AuditEntries,
-    async run(change) {
-      for (const { at, action, detail } of change.body.entries) await auditFrom(change, action, detail, at)
+    async run(change, { entries }) {
+      for (const { at, action, detail } of entries) await auditFrom(change, action, detail, at)
     },
   },
 }

@@ -52,7 +52,7 @@ export const backups: Endpoints<BackupsApi> = {
     body: NewBackup,
     // A full device store is 5 million letters, of up to 6 bytes each on their way.
     limit: 40_000_000,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       const text = Buffer.from(body.data)
       const packed = await pack(text)
       await change(({ sql }) => keepBackup(sql, session, { packed, whole: text.length, note: body.note }))
@@ -62,7 +62,7 @@ export const backups: Endpoints<BackupsApi> = {
 
   'GET /backup/download': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const id = Number(query.id) || 0
       const [backup] = await sql<{ size: number }>`select size from backups
         where company = ${session.company} and user_id = ${session.user} and id = ${id}`
@@ -74,7 +74,7 @@ export const backups: Endpoints<BackupsApi> = {
   'POST /backup/delete': {
     right: 'member',
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [gone] = await sql<{ size: number }>`delete from backups
         where company = ${session.company} and user_id = ${session.user} and id = ${body.id} returning size`
       if (!gone) return refuse('备份不存在或已删除')

@@ -48,8 +48,8 @@ export const attendance: Endpoints<AttendanceApi> = {
 
   'GET /park/access/att/month': {
     right: SEES_PARK,
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const { company } = session
       const month = query.month || thisMonth()
       if (!isDay(`${month}-01`)) refuse('月份请按 2026-12 的样子填写')
@@ -68,7 +68,7 @@ export const attendance: Endpoints<AttendanceApi> = {
   'POST /park/access/att/save': {
     right: RUNS_PARK,
     body: Editing({}, AttendanceRule),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const rule = edited(AttendanceRule, await ruleOf(sql, session.company), body)
       const times = {
         work_in: clockTime(rule.work_in, '上班时间'),

@@ -85,7 +85,7 @@ export const doors: Endpoints<DoorsApi> = {
   'POST /park/access/door/save': {
     right: RUNS_PARK,
     body: Saving(ById.properties, DoorFields),
-    async run({ sql, session: { company }, body }) {
+    async run({ sql, session: { company } }, body) {
       const old = isEdit(body) ? await doorOf(sql, company, body.id) : undefined
       const door: DoorFields = isEdit(body)
         ? edited(DoorFields, declared(DoorFields, { ...old!, password: '' }), body)
@@ -107,7 +107,7 @@ export const doors: Endpoints<DoorsApi> = {
   'POST /park/access/door/open': {
     right: RUNS_PARK,
     body: ById,
-    async steps({ sql, change, session, body }) {
+    async steps({ sql, change, session }, body) {
       const door = await doorOf(sql, session.company, body.id)
       if (!canBeCalled(door)) refuse(`${door.name}：${notCalled(door)}`)
       if (!door.demo)

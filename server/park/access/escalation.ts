@@ -45,7 +45,7 @@ export const escalation: Endpoints<EscalationApi> = {
   'POST /park/access/notify/rule/save': {
     right: RUNS_PARK,
     body: Editing({}, EscalationFields),
-    async run({ sql, session: { company }, body }) {
+    async run({ sql, session: { company } }, body) {
       const next = edited(EscalationFields, asTyped(await ruleOf(sql, company)), body)
       const minutes = (name: keyof typeof USUAL_MINUTES) => {
         const typed = next[name].trim()

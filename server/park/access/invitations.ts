@@ -35,7 +35,7 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /park/access/visitor/invite': {
     right: SEES_PARK,
     body: Invitation,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { host_id } = await hostOf(sql, session.company, body)
       if (host_id !== session.user && !mayUse(session, RUNS_PARK)) refuse('你只能为自己邀请访客')
       const [token, days] = [newToken(), Math.min(body.days ?? 3, MOST_DAYS)]

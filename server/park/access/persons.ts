@@ -39,8 +39,8 @@ export const persons: Endpoints<PersonsApi> = {
   'POST /park/access/person/save': {
     right: RUNS_PARK,
     body: Saving(ById.properties, PersonFields),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const { company } = session
       const old = isEdit(body) ? await personOf(sql, company, body.id) : undefined
       const person = isEdit(body)
@@ -79,7 +79,7 @@ export const persons: Endpoints<PersonsApi> = {
   'POST /park/access/person/del': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session: { company }, body: { id } }) {
+    async run({ sql, session: { company } }, { id }) {
       await personOf(sql, company, id)
       await sql`delete from access_persons where company = ${company} and id = ${id}`
     },

@@ -58,7 +58,7 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/save': {
     right: RUNS_PARK,
     body: Saving(ById.properties, VisitorFields),
-    async run({ sql, session: { company, user }, body }) {
+    async run({ sql, session: { company, user } }, body) {
       if (!isEdit(body)) {
         const host = await hostOf(sql, company, body)
         const name = checkedName(body.name, '访客姓名')
@@ -103,7 +103,7 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/verify': {
     right: RUNS_PARK,
     body: PassCode,
-    async steps({ change, session: { company, user }, body }) {
+    async steps({ change, session: { company, user } }, body) {
       await countAttempt(change, `pass code by ${user}`, { most: 120, minutes: 10 })
       const code = narrow(body.qr).trim().toUpperCase()
       return change(async ({ sql }) => {
@@ -120,7 +120,7 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/out': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session: { company }, body: { id } }) {
+    async run({ sql, session: { company } }, { id }) {
       const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
       if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
       await sql`update visitors set status = ${'已离开' satisfies Whereabouts}, out_time = ${timeText()} where company = ${company} and id = ${id}`
@@ -130,7 +130,7 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/del': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session, body: { id } }) {
+    async run({ sql, session }, { id }) {
       const { company, user } = session
       const visit = await visitOf(sql, company, id)
       await sql`delete from visitors where company = ${company} and id = ${id}`
@@ -159,7 +159,7 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/approve': {
     right: 'member',
     body: Decision,
-    async run({ sql, session, body: { id, pass } }) {
+    async run({ sql, session }, { id, pass }) {
       const visit = await visitOf(sql, session.company, id)
       if (visit.host_id !== session.user) refuse('只有被访人本人可以确认接待')
       if (!DECISIONS[visit.approve_status].open) refuse('该访客已经处理过了')

@@ -46,7 +46,7 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
   'POST /park/cam/alarm/handle': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [alarm] = await sql<{ camera: number }>`
         select camera from camera_alarms where company = ${session.company} and id = ${body.id}`
       if (!alarm) refuse('告警不存在')

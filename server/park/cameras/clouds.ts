@@ -37,7 +37,7 @@ export const clouds: Endpoints<CameraCloudsApi> = {
   'POST /park/cam/cloud/config': {
     right: RUNS_PARK,
     body: Editing(CloudAccess.properties, CloudFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { provider, appSecret } = body
       const [stored] = await sql<{ appKey: string }>`
         select app_key as "appKey" from camera_clouds where company = ${session.company} and provider = ${provider}`
@@ -61,7 +61,7 @@ export const clouds: Endpoints<CameraCloudsApi> = {
 
   'GET /park/cam/cloud/live': {
     right: SEES_PARK,
-    async steps({ sql, session, query }) {
+    async steps({ sql, session }, query) {
       const { company, access_type, device_serial, channel } = await cameraOf(sql, session.company, query.id)
       if (access_type === 'direct') refuse('该摄像头不是云平台设备')
       return { url: await cloudLive(await accountOf(sql, company, access_type), device_serial, channel) }

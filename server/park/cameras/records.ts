@@ -66,7 +66,7 @@ export const records: Endpoints<CameraRecordsApi> = {
   'POST /park/cam/save': {
     right: RUNS_PARK,
     body: Saving(ById.properties, CameraFields),
-    async run({ sql, session, body, after }) {
+    async run({ sql, session, after }, body) {
       const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
       const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }
       const camera = revised(
@@ -91,7 +91,7 @@ export const records: Endpoints<CameraRecordsApi> = {
   'POST /park/cam/del': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session, body, after }) {
+    async run({ sql, session, after }, body) {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`
       await cameBack(sql, { company: session.company, kind: '摄像头', device: id })

@@ -20,8 +20,8 @@ import { cameraOf, type CameraRow, isPatrolled, sourceOf } from './records'
 export const watching: Endpoints<WatchingApi> = {
   'GET /park/cam/snapshot': {
     right: SEES_PARK,
-    async steps(request) {
-      const camera = await cameraOf(request.sql, request.session.company, request.query.id)
+    async steps(request, { id }) {
+      const camera = await cameraOf(request.sql, request.session.company, id)
       const still = await sharedStill(request, camera)
       return still instanceof Refusal ? refuse(still.msg, 424) : new LiveFile(typeOf(still), still)
     },
@@ -30,7 +30,7 @@ export const watching: Endpoints<WatchingApi> = {
   'POST /park/cam/test': {
     right: SEES_PARK,
     body: ById,
-    async steps({ sql, change, session, body }) {
+    async steps({ sql, change, session }, body) {
       const camera = await cameraOf(sql, session.company, body.id)
       const [still, stream] = await Promise.all([
         orRefusal(takeStill(sql, camera)),
@@ -46,7 +46,7 @@ export const watching: Endpoints<WatchingApi> = {
   'POST /park/cam/ptz': {
     right: SEES_PARK,
     body: Turn,
-    async steps({ sql, session, body }) {
+    async steps({ sql, session }, body) {
       const camera = await cameraOf(sql, session.company, body.id)
       if (isDemo(camera)) refuse('演示摄像头没有云台')
       if (camera.access_type !== 'direct') refuse('云台不支持')
@@ -57,7 +57,7 @@ export const watching: Endpoints<WatchingApi> = {
   'POST /park/cam/ai': {
     right: SEES_PARK,
     body: ById,
-    async steps({ sql, session, body }) {
+    async steps({ sql, session }, body) {
       const camera = await cameraOf(sql, session.company, body.id)
       const before = await greysOf(await takeStill(sql, camera))
       await wait(1000)
@@ -69,7 +69,7 @@ export const watching: Endpoints<WatchingApi> = {
   'POST /park/cam/stream': {
     right: SEES_PARK,
     body: StreamStart,
-    async steps({ sql, session, body }) {
+    async steps({ sql, session }, body) {
       const camera = await cameraOf(sql, session.company, body.id)
       if (camera.access_type !== 'direct') refuse('云平台摄像头请直接观看直播')
       return { url: `/api/park/cam/hls/${await openStream(camera.id, await inputOf(camera))}/index.m3u8` }

@@ -36,9 +36,8 @@ export const alarms: Endpoints<FireAlarmsApi> = {
   'POST /park/fire/alarm/handle': {
     right: SETTLES_ALARMS,
     body: Handling,
-    async run(change) {
+    async run(change, { id, action }) {
       const { sql, session } = change
-      const { id, action } = change.body
       const [alarm] =
         await sql<FireAlarm>`select * from fire_alarms where company = ${session.company} and id = ${id}`
       if (!alarm) refuse('告警不存在')

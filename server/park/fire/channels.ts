@@ -56,7 +56,7 @@ export const channels: Endpoints<FireChannelsApi> = {
   'POST /park/fire/notify/save': {
     right: RUNS_PARK,
     body: Editing({}, FireChannels),
-    async run({ sql, session: { company }, body }) {
+    async run({ sql, session: { company } }, body) {
       const names = await nameReceivers(sql, company)
       const stored = await channelsOf(sql, company)
       const old = asForm(stored, names)
@@ -78,7 +78,7 @@ export const channels: Endpoints<FireChannelsApi> = {
   'POST /park/fire/notify/test': {
     right: RUNS_PARK,
     body: RobotTest,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       await countAttempt(change, `robot test by ${session.user}`, { most: 20, minutes: 10 })
       await tellRobot(
         body.channel,

@@ -44,7 +44,7 @@ export const commands: Endpoints<FireCommandsApi> = {
     body: FireCommand,
     // A pump that hasn't started is told once more.
     again: false,
-    async run({ sql, session, body: { id, action } }) {
+    async run({ sql, session }, { id, action }) {
       const { company } = session
       const [device] =
         await sql<FireDevice>`select * from fire_devices where company = ${company} and id = ${id}`

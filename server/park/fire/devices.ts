@@ -81,7 +81,7 @@ export const devices: Endpoints<FireDevicesApi> = {
     right: RUNS_PARK,
     body: NewFireDevice,
     again: true,
-    async run({ sql, session: { company }, body }) {
+    async run({ sql, session: { company } }, body) {
       const { type, location, protocol, unit } = body
       const [name, code, gateway] = [
         checkedName(body.name, '设备名称'),

@@ -39,7 +39,7 @@ export const rules: Endpoints<FireRulesApi> = {
   'POST /park/fire/rule/save': {
     right: RUNS_PARK,
     body: Saving(ById.properties, FireRuleFields),
-    async run({ sql, session: { company }, body }) {
+    async run({ sql, session: { company } }, body) {
       const rule = isEdit(body)
         ? edited(FireRuleFields, await ruleOf(sql, company, body.id), body)
         : { ...body, id: newId() }
@@ -51,7 +51,7 @@ export const rules: Endpoints<FireRulesApi> = {
   'POST /park/fire/rule/del': {
     right: RUNS_PARK,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { id } = await ruleOf(sql, session.company, body.id)
       await sql`delete from fire_rules where company = ${session.company} and id = ${id}`
     },

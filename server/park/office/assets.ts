@@ -22,7 +22,7 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /home/asset/save': {
     right: RUNS_OFFICE,
     body: Editing(ById.properties, AssetFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { id, ...device } = await deviceSeenBy(sql, session, body.id)
       const asset = edited(AssetFields, asTyped(device), body)
       const [bought, months, price] = [

@@ -34,8 +34,8 @@ export const control: Endpoints<ControlApi> = {
   'POST /home/ctrl': {
     right: 'member',
     body: Control,
-    async steps(request) {
-      const { sql, session, body } = request
+    async steps(request, body) {
+      const { sql, session } = request
       const device = await deviceSeenBy(sql, session, body.id)
       if (!device.owner_id && !mayUse(session, USE)) refuse('没有控制公共设备的权限，请联系管理员')
       return controlDevice(request, device, body)
@@ -51,8 +51,8 @@ export const control: Endpoints<ControlApi> = {
   'POST /home/scene/run': {
     right: USE,
     body: ById,
-    async steps(request) {
-      const { sql, session, body } = request
+    async steps(request, body) {
+      const { sql, session } = request
       const [scene] = await sql<{ actions: string }>`
         select actions from office_scenes where company = ${session.company} and id = ${body.id}`
       const actions: Control[] = JSON.parse(scene?.actions ?? refuse('场景不存在'))

@@ -49,7 +49,7 @@ export interface DeviceRow extends Omit<OfficeDevice, 'state' | 'online'> {
 export const devices: Endpoints<DevicesApi> = {
   'GET /home/devices': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const rows = await devicesSeenBy(sql, session)
       const manages = mayUse(session, RUNS_OFFICE)
       return rows
@@ -78,7 +78,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /home/device/save': {
     right: RUNS_OFFICE,
     body: Saving(ById.properties, DeviceFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
       const device: DeviceFields = isEdit(body) ? edited(DeviceFields, { ...old!, dp_map: '' }, body) : body
       const { type, protocol, dp_map } = device
@@ -107,7 +107,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /home/device/del': {
     right: RUNS_OFFICE,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
       await dropEmptyScenes(sql, session.company, id)
@@ -119,7 +119,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /home/device/qr': {
     right: RUNS_OFFICE,
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { id, name, owner_id, owner_name, claim_code } = await deviceSeenBy(sql, session, body.id)
       // A device keeps its code, as a label with it may have been printed.
       const code = claim_code || newToken().slice(0, 24)
@@ -132,7 +132,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /home/device/claim': {
     right: 'member',
     body: Claim,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const [device] = await sql<DeviceRow>`
         select id, name, owner_id, claimable from office_devices where company = ${session.company} and claim_code = ${body.code}`
       if (!device) refuse('绑定码无效，或该设备不属于当前企业')
@@ -149,7 +149,7 @@ export const devices: Endpoints<DevicesApi> = {
   'POST /home/device/unclaim': {
     right: 'member',
     body: ById,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { id, name, owner_id } = await deviceSeenBy(sql, session, body.id)
       if (!owner_id) refuse('该设备未绑定')
       await sql`update office_devices set owner_id = 0, claimable = 0 where company = ${session.company} and id = ${id}`

@@ -42,7 +42,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   'POST /home/config/save': {
     right: { role: 'admin', module: 'office', edit: true },
     body: Editing({}, IntegrationsFields),
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       await saveSettings(sql, session.company, body)
       await audit({ sql, session }, '修改智能设备接入设置', '')
     },
@@ -51,7 +51,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   'POST /home/proto/test': {
     right: RUNS_OFFICE,
     body: ProtocolTest,
-    async steps({ sql, session, body }) {
+    async steps({ sql, session }, body) {
       const settings = await settingsOf(sql, session.company)
       const result = await orRefusal(TESTS[body.protocol](settings))
       return result instanceof Refusal ? { ok: false, msg: result.msg } : { ok: true, msg: result }

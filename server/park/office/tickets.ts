@@ -43,8 +43,7 @@ export const tickets: Endpoints<TicketsApi> = {
     right: 'member',
     body: NewTicket,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run({ sql, session }, body) {
       const title = body.title.trim() || refuse('请填写故障描述')
       const { name, room } = body.device_id
         ? await deviceSeenBy(sql, session, body.device_id)
@@ -59,9 +58,8 @@ export const tickets: Endpoints<TicketsApi> = {
   'POST /home/ticket/handle': {
     right: 'member',
     body: TicketMove,
-    async run(change) {
+    async run(change, { id, status, note }) {
       const { sql, session } = change
-      const { id, status, note } = change.body
       const [ticket] = await sql<Ticket & { reporter_id: number }>`
         select title, status, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
       if (!ticket) refuse('工单不存在')

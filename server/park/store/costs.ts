@@ -139,17 +139,17 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
     right: edit,
     body: NewPurchase,
     again: true,
-    async run(change) {
-      await addPurchase(change, change.body)
-      await audit(change, '记录门店采购', change.body.item)
+    async run(change, body) {
+      await addPurchase(change, body)
+      await audit(change, '记录门店采购', body.item)
     },
   },
 
   'POST /store/cost/purchase/del': {
     right: edit,
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [deleted] = await sql<Purchase>`
         delete from store_purchases where company = ${session.company} and id = ${body.id} returning item, pdate`
       if (!deleted) return refuse(GONE)
@@ -162,17 +162,17 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
     right: edit,
     body: NewExpense,
     again: true,
-    async run(change) {
-      await addExpense(change, change.body)
-      await audit(change, '记录固定支出', `${change.body.ymonth} ${COST_KINDS[change.body.category]}`)
+    async run(change, body) {
+      await addExpense(change, body)
+      await audit(change, '记录固定支出', `${body.ymonth} ${COST_KINDS[body.category]}`)
     },
   },
 
   'POST /store/cost/expense/del': {
     right: edit,
     body: ById,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [deleted] = await sql<NewExpense>`
         delete from store_expenses where company = ${session.company} and id = ${body.id} returning category, ymonth`
       if (!deleted) return refuse(GONE)

@@ -182,8 +182,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
   'POST /store/stock/save': {
     right: edit,
     body: NewStoreItem,
-    async run(change) {
-      const { name, unit, warn_qty } = change.body
+    async run(change, { name, unit, warn_qty }) {
       if (!(await itemNamed(change, name, unit, warn_qty)).isNew) refuse(`该品类已存在：${name.trim()}`)
       await audit(change, '新增库存品类', name)
     },
@@ -192,13 +191,12 @@ export const storeStock: Endpoints<StoreStockApi> = {
   'POST /store/stock/in': {
     right: edit,
     body: StoreIn,
-    async stands({ sql, session, body }) {
+    async stands({ sql, session }, body) {
       const [item] = await sql<{ qty: number }>`select qty from store_items
         where company = ${session.company} and name = ${body.name.trim()} and unit = ${body.unit.trim()}`
       return item ?? { qty: 0 }
     },
-    async run(change) {
-      const { name, unit, qty, price, note } = change.body
+    async run(change, { name, unit, qty, price, note }) {
       await stockIn(change, await itemNamed(change, name, unit), { unit, qty, price, note })
       await audit(change, '门店入库', `${name} ${qty}${unit}`)
     },
@@ -208,8 +206,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
     right: edit,
     body: StoreOut,
     stands: inStock,
-    async run(change) {
-      const { id, qty, note } = change.body
+    async run(change, { id, qty, note }) {
       const { name, unit } = await storeItemOf(change, id)
       await bookStoreStock(change, [{ id, qty: -qty, note }])
       await audit(change, '门店出库', `${name} ${qty}${unit}`)
@@ -220,8 +217,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
     right: edit,
     body: StoreCount,
     stands: inStock,
-    async run(change) {
-      const { id, qty, note } = change.body
+    async run(change, { id, qty, note }) {
       const item = await storeItemOf(change, id)
       const [diff = 0] = await bookStoreStock(change, [
         { id, qty: round(qty, 3) - item.qty, note, counted: true },

@@ -45,10 +45,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/check-in': {
     right: { module: 'mes', edit: true },
     body: CheckIn,
-    async run(change) {
-      const { mode, env, dev } = change.body
-      const { routing, step, code } = await stepOf(change, change.body.code)
-      const { id: worker, name } = await workerOf(change, change.body.worker)
+    async run(change, body) {
+      const { mode, env, dev } = body
+      const { routing, step, code } = await stepOf(change, body.code)
+      const { id: worker, name } = await workerOf(change, body.worker)
       if (!START_CHECKS.every((_, at) => env[at])) refuse('环境检查未全部通过，不能开工')
 
       const duties = inCheckInOrder(await ON_DUTY.all(change))
@@ -92,8 +92,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/check-out': {
     right: { module: 'mes', edit: true },
     body: AtStep,
-    async run(change) {
-      const { code, worker } = change.body
+    async run(change, { code, worker }) {
       const { name } =
         (await ON_DUTY.get(change, dutyKey(code, worker))) ??
         refuse(`${(await workerOf(change, worker)).name} 当前不在岗`)
@@ -109,8 +108,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
     right: { module: 'mes', edit: true },
     body: EndReport,
     again: true,
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const { routing, step, code, inputs } = await stepWithInputs(change, body)
       const hasOutput = stepOutKind(step) !== 'none'
       const shift = (await openShifts(change, code)).findLast(({ worker }) => worker === body.worker)
@@ -160,8 +158,8 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/end-report/correct': {
     right: { module: 'mes', edit: true },
     body: Editing(ById.properties, ShiftOutput),
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const shift = (await shiftById(change, body.id)) ?? refuse('这条下工上报不存在')
       const { code, step: op, worker, by, out, outQty: before, unit, ideal } = shift
       if (worker !== workerId(session.user) || !out?.startsWith(dayText())) demand(session, PLANNING)
@@ -185,15 +183,15 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/quick-report': {
     right: { module: 'mes', edit: true },
     body: QuickReport,
-    stands(change) {
-      const { rt = '', id: stepId = 0 } = parseStepCode(change.body.code) ?? {}
-      return reportedSince(change, { rt, stepId }, { id: change.body.worker, name: '' })
+    stands(change, { code, worker }) {
+      const { rt = '', id: stepId = 0 } = parseStepCode(code) ?? {}
+      return reportedSince(change, { rt, stepId }, { id: worker, name: '' })
     },
-    async run(change) {
-      const { qty, hours, wo } = change.body
-      const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
+    async run(change, body) {
+      const { qty, hours, wo } = body
+      const { routing, step, code, inputs } = await stepWithInputs(change, body)
       if (!qty) refuse('请填写完成数量')
-      const worker = await workerOf(change, change.body.worker)
+      const worker = await workerOf(change, body.worker)
       if (!(await ON_DUTY.get(change, dutyKey(code, worker.id))))
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 

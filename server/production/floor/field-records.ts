@@ -44,8 +44,8 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
     right: { module: 'mes', edit: true },
     body: NewFieldRecord,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const now = timeText()
       const note = body.note?.trim() ?? ''
       if (body.kind === 'log' && !note) refuse('请填写今天做了什么')
@@ -68,7 +68,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
 
   'GET /ops/list': {
     right: { module: 'mes' },
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const most = limitOf(query.limit, 200, 30)
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
@@ -90,13 +90,13 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   'POST /ops/handle': {
     right: PLANNING,
     body: Decision,
-    async passes({ sql, session, body: { id, action } }) {
+    async passes({ sql, session }, { id, action }) {
       const [row] = await sql<{ user_id: number }>`
         select user_id from field_records where company = ${session.company} and id = ${id}`
       return action === 'pass' ? row?.user_id : undefined
     },
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [row] = await sql<{ user_id: number; data: string }>`
         select user_id, data from field_records where company = ${session.company} and id = ${body.id}`
       if (!row) refuse('记录不存在')

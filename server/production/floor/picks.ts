@@ -61,9 +61,9 @@ export const picks: Endpoints<PicksApi> = {
   'POST /floor/pick/request': {
     right: { module: 'mes', edit: true },
     body: NewPickRequest,
-    async run(change) {
-      const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
-      const { id: worker, name: by } = await workerOf(change, change.body.worker, '请选择领料人')
+    async run(change, body) {
+      const { routing, step, code, inputs } = await stepWithInputs(change, body)
+      const { id: worker, name: by } = await workerOf(change, body.worker, '请选择领料人')
       if (!inputs.length) refuse('请填写领用数量')
       const items = []
       for (const input of inputs) {
@@ -74,7 +74,7 @@ export const picks: Endpoints<PicksApi> = {
         // The routing may still call it by an older name.
         items.push({ ...line, name: row?.name ?? line.name })
       }
-      const wo = change.body.wo ?? (await onlyOrderAt(change, { routing, step })).wo
+      const wo = body.wo ?? (await onlyOrderAt(change, { routing, step })).wo
       if (wo) await refuseStopped(change, await orderNamed(change, wo))
       const { no } = await addPickRequest(change, {
         code,
@@ -97,9 +97,9 @@ export const picks: Endpoints<PicksApi> = {
   'POST /floor/pick/issue': {
     right: ISSUING,
     body: Issue,
-    async run(change) {
-      const { given, wh } = change.body
-      const request = await waitingRequest(change, change.body.no)
+    async run(change, body) {
+      const { given, wh } = body
+      const request = await waitingRequest(change, body.no)
       const { no, code, step, worker, by, wo } = request
       const { items, rest } = parted(request.items, given)
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
@@ -130,9 +130,9 @@ export const picks: Endpoints<PicksApi> = {
   'POST /floor/pick/refuse': {
     right: ISSUING,
     body: PickRefusal,
-    async run(change) {
-      const { why } = change.body
-      const request = await waitingRequest(change, change.body.no)
+    async run(change, body) {
+      const { why } = body
+      const request = await waitingRequest(change, body.no)
       const { no, step, by } = request
       await keepRequest(change, { ...request, st: '已退回' })
       await settleNoticesOf(change, '领料', no)
@@ -143,7 +143,7 @@ export const picks: Endpoints<PicksApi> = {
 
   'GET /floor/picks': {
     right: { module: 'mes' },
-    async run({ sql, session: { company }, query }) {
+    async run({ sql, session: { company } }, query) {
       const before = Number(query.before ?? Number.MAX_SAFE_INTEGER)
       const rows = await (query.code
         ? sql<Stored>`select data from pick_requests

@@ -81,8 +81,8 @@ export const reports: Endpoints<ReportsApi> = {
     right: 'member',
     body: NewReport,
     again: true,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (!body.good_qty && !body.bad_qty && !body.hours) refuse('请填写完成数量')
       const order = await workOrderOf(change, body.wo_no)
       const me = { id: session.user, name: session.name }
@@ -110,10 +110,10 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /prodreport/orders': {
     right: 'member',
-    async run(reading) {
+    async run(reading, query) {
       const me = { id: reading.session.user, name: reading.session.name }
       const seesAll = mayUse(reading.session, { module: 'mes' })
-      const newest = seesAll ? limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER, TOP_ROWS) : TOP_ROWS
+      const newest = seesAll ? limitOf(query.newest, Number.MAX_SAFE_INTEGER, TOP_ROWS) : TOP_ROWS
       const wanted = await WORKORDERS.newestAndOpen(reading, newest)
       const routings = await ROUTINGS.all(reading)
       const timed = new Set(
@@ -146,8 +146,8 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /prodreport/list': {
     right: 'member',
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const most = limitOf(query.limit, 200, 30)
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const today = await dayOfShift(reading, workerId(session.user))
@@ -174,8 +174,8 @@ export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/withdraw': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const report = await reportOf(change, change.body.id)
+    async run(change, { id }) {
+      const report = await reportOf(change, id)
       if (report?.user_id !== change.session.user) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting)
         refuse(`这条报工${report.status}，请主管在工序报工汇总中撤回`)
@@ -187,12 +187,10 @@ export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/confirm': {
     right: PLANNING,
     body: Decision,
-    async passes(change) {
-      const { id, action } = change.body
+    async passes(change, { id, action }) {
       return action === 'pass' ? (await reportOf(change, id))?.user_id : undefined
     },
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const report = (await reportOf(change, body.id)) ?? refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const booked = body.action === 'pass' ? await bookReport(change, report) : undefined

@@ -195,8 +195,7 @@ export const shifts: Endpoints<
 > = {
   'GET /floor/shifts/open': {
     right: { module: 'mes' },
-    async run(reading) {
-      const { code = '' } = reading.query
+    async run(reading, { code = '' }) {
       const list = await openShifts(reading, code)
       const reported = code && list.length ? await energyReported(reading, code, list[0]!.in) : []
       return { list, now: timeText(), reported }
@@ -205,7 +204,7 @@ export const shifts: Endpoints<
 
   'GET /floor/shifts': {
     right: { module: 'mes' },
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const rows = await sql<Row>`
         select data, unit from shifts
         where company = ${session.company} and id < ${Number(query.before ?? Number.MAX_SAFE_INTEGER)}

@@ -86,20 +86,20 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
           twinMessage(other)
         )
       }),
-    async run(change) {
-      const { rt, qty, hours } = change.body
+    async run(change, body) {
+      const { rt, qty, hours } = body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const step = routing.steps.find(({ id }) => id === change.body.step)
+      const step = routing.steps.find(({ id }) => id === body.step)
       if (!step || step.workMode === '自动') refuse('请选择工序')
       if (!qty) refuse('请填写派工数量')
       const workers = await workersOf(change)
-      const members = [...new Set(change.body.members)].map((chosen) => {
+      const members = [...new Set(body.members)].map((chosen) => {
         const { id, name } =
           workers.find((worker) => worker.id === chosen) ?? refuse('所选人员已不在本企业，请重新选择')
         return { id, name }
       })
       if (!members.length) refuse('请至少选一个人')
-      const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
+      const plan = body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 
       const { no, unit } = await STEP_DISPATCHES.put(change, {
@@ -124,8 +124,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/done': {
     right: PLANNING,
     body: ByNumber,
-    async run(change) {
-      const order = (await STEP_DISPATCHES.get(change, change.body.no)) ?? refuse('派工单不存在')
+    async run(change, { no }) {
+      const order = (await STEP_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       if (!STEP_DISPATCH_STATES[order.st].open) refuse(`派工单 ${order.no} 已完工`)
       await logTheRest(change, order)
       await STEP_DISPATCHES.put(change, { ...order, st: after(STEP_DISPATCH_STATES, order.st, 'ends') })
@@ -136,8 +136,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/withdraw': {
     right: PLANNING,
     body: ByNumber,
-    async run(change) {
-      const { no, st } = (await STEP_DISPATCHES.get(change, change.body.no)) ?? refuse('派工单不存在')
+    async run(change, body) {
+      const { no, st } = (await STEP_DISPATCHES.get(change, body.no)) ?? refuse('派工单不存在')
       if (!STEP_DISPATCH_STATES[st].open) refuse(`派工单 ${no} 已完工并计入工资，不能撤销`)
       await STEP_DISPATCHES.remove(change, no)
       await audit(change, '撤销派工', no)
@@ -151,8 +151,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
 
   'GET /floor/step-orders': {
     right: { module: 'mes' },
-    async run(reading) {
-      const at = await findStep(reading, reading.query.code ?? '')
+    async run(reading, { code }) {
+      const at = await findStep(reading, code ?? '')
       if (!at) return []
       const me = workerId(reading.session.user)
       const own = (await STEP_DISPATCHES.open(reading)).filter(

@@ -68,8 +68,8 @@ const overrun = WORKORDERS.derived((workOrder) => {
 export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/cost': {
     right: priced,
-    async run(reading) {
-      const workOrder = (await eitherWorkOrder(reading, reading.query.no ?? '')) ?? refuse('工单不存在')
+    async run(reading, { no }) {
+      const workOrder = (await eitherWorkOrder(reading, no ?? '')) ?? refuse('工单不存在')
       const picks = await PICKS.all(reading, { of: workOrder.no })
       const priceOf = await materialPrices(reading)
       const { cost, detail } = materialCost(picks.toReversed().flatMap((pick) => itemsOf(pick, priceOf)))
@@ -80,9 +80,9 @@ export const costs: Endpoints<CostsApi> = {
 
   'GET /prod/wo/margins': {
     right: priced,
-    async run(reading) {
+    async run(reading, query) {
       const { rows, low, ...all } = await margins(reading)
-      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      const newest = limitOf(query.newest, Number.MAX_SAFE_INTEGER)
       return {
         ...all,
         rows: rows.slice(0, newest),
@@ -95,10 +95,10 @@ export const costs: Endpoints<CostsApi> = {
 
   'GET /prod/wo/overruns': {
     right: read,
-    async run(reading) {
+    async run(reading, query) {
       const { seesPrices } = reading.session
       const all = (await overrun(reading)).toReversed().flat()
-      const most = limitOf(reading.query.most, Number.MAX_SAFE_INTEGER)
+      const most = limitOf(query.most, Number.MAX_SAFE_INTEGER)
       const rows = all.toSorted((a, b) => b.percent - a.percent).slice(0, most)
       return {
         rows: rows.map((each) => (seesPrices ? each : { ...each, extra: undefined })),

@@ -48,15 +48,13 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/add': {
     right: edit,
     body: NewOperation,
-    async stands(change) {
-      const { no, name, seen } = change.body
+    async stands(change, { no, name, seen }) {
       const ops = (await WORKORDERS.get(change, no))?.ops ?? []
       const twin = ops.find((op) => op.id > seen.newest && isNamed(op) && op.name === name.trim())
       if (!twin) return seen
       return { newest: twin.id, why: `同事刚添加了工序「${twin.name}」（负责人：${twin.owner}）` }
     },
-    async run(change) {
-      const { no, name, step, machine, owner, ownerId, qty } = change.body
+    async run(change, { no, name, step, machine, owner, ownerId, qty }) {
       const workOrder = await workOrderOf(change, no)
       await refuseStopped(change, { order: workOrder })
       if (qty <= 0) refuse('请输入计划数量')
@@ -90,8 +88,8 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/del': {
     right: edit,
     body: ByOperation,
-    async run(change) {
-      const { workOrder, op } = await operationOf(change, change.body)
+    async run(change, body) {
+      const { workOrder, op } = await operationOf(change, body)
       if (!isOpen(op)) refuse('该工序已完工，不能删除')
       const ops = workOrder.ops
         .filter((other) => other !== op)
@@ -112,8 +110,8 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/start': {
     right: edit,
     body: ByOperation,
-    async run(change) {
-      const { workOrder, op } = await operationOf(change, change.body)
+    async run(change, body) {
+      const { workOrder, op } = await operationOf(change, body)
       const before = workOrder.ops[op.seq - 2]
       if (!isOpen(op)) refuse('该工序已完工')
       if (before && isOpen(before))
@@ -139,14 +137,13 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/report': {
     right: edit,
     body: OperationOutput,
-    async stands(change) {
-      const { no, id } = change.body
+    async stands(change, { no, id }) {
       const op = (await WORKORDERS.get(change, no))?.ops.find((each) => each.id === id)
       return op && { done: op.done }
     },
-    async run(change) {
-      const { qty, by, hours } = change.body
-      const { workOrder, op } = await runningOperationOf(change, change.body)
+    async run(change, body) {
+      const { qty, by, hours } = body
+      const { workOrder, op } = await runningOperationOf(change, body)
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
       const worker = by ? await reporterMeant(change, by) : await ownerOf(change, op)
@@ -161,8 +158,8 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/done': {
     right: edit,
     body: ByOperation,
-    async run(change) {
-      const { workOrder, op } = await runningOperationOf(change, change.body)
+    async run(change, body) {
+      const { workOrder, op } = await runningOperationOf(change, body)
       const ended = (await PROCESS_LOGS.all(change, { of: workOrder.no })).at(-1)?.no ?? ''
       const ops = workOrder.ops.map((each) => (each === op ? { ...completed(op), ended } : each))
       const now = { ...movedOn(workOrder, ops), last: dayText() }
@@ -183,14 +180,14 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/hours': {
     right: { ...edit, prices: true },
     body: Editing(ByOperation.properties, OperationHours),
-    async run(change) {
-      const { no, id } = change.body
+    async run(change, body) {
+      const { no, id } = body
       const chained = await chainedOf(change, no)
       const workOrder = chained ? asOwn(chained) : await workOrderOf(change, no)
       const op = id ? operationIn(workOrder, id) : wholeOf(workOrder)
       if (!id && workOrder.ops.length) refuse('该工单分了工序，请在各道工序中填写工时')
       const before = { stdH: op.stdH ?? 0, actH: op.actH ?? 0, ...ratesOf(workOrder, op) }
-      const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, change.body)
+      const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, body)
       const hours = { stdH, actH }
       const rates = { ...workOrder.rates, [id]: { laborRate, machRate } }
       await audit(change, '设置工序工时', `${id ? reference(workOrder, op) : `${no} 整单`} 实际${actH}h`)

@@ -43,8 +43,7 @@ const MOST_NAMES = 100
 export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wos': {
     right: read,
-    async run(reading) {
-      const { open, newest } = reading.query
+    async run(reading, { open, newest }) {
       const most = limitOf(newest, Number.MAX_SAFE_INTEGER)
       if (!open) return (await WORKORDERS.shown(reading, { newest: most })).toReversed()
       const waits = ({ st }: WorkOrder) => (WORK_ORDER_STATES[st].begun ? 0 : 1)
@@ -75,8 +74,7 @@ export const overviews: Endpoints<OverviewsApi> = {
 
   'GET /prod/wo/names': {
     right: read,
-    async run(reading) {
-      const { kw = '', no, sku } = reading.query
+    async run(reading, { kw = '', no, sku }) {
       const all = inTurn(await names(reading), await chainedNames(reading)).toReversed()
       const wanted = kw.trim().toLowerCase()
       const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
@@ -102,11 +100,11 @@ export const overviews: Endpoints<OverviewsApi> = {
 
   'GET /prod/wo/origin': {
     right: read,
-    async run(reading) {
-      const chained = await chainedOf(reading, reading.query.no)
+    async run(reading, { no }) {
+      const chained = await chainedOf(reading, no)
       const workOrder = chained
         ? { ...forCaller(reading, asOwn(chained)), receipt: await receiptOf(reading, chained) }
-        : forCaller(reading, await workOrderOf(reading, reading.query.no))
+        : forCaller(reading, await workOrderOf(reading, no))
       const picks = (await PICKS.shown(reading, { of: workOrder.no })).toReversed()
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)

@@ -74,8 +74,8 @@ const SECONDS = '降价出售的次品，请在「原料档案」另建一个物
 export const steps: Endpoints<StepsApi> = {
   'GET /prod/wo/draft': {
     right: DISPATCHING,
-    async run(reading) {
-      const order = (await ORDERS.get(reading, reading.query.order ?? '')) ?? refuse('订单不存在')
+    async run(reading, query) {
+      const order = (await ORDERS.get(reading, query.order ?? '')) ?? refuse('订单不存在')
       return undispatched(reading, order)
     },
   },
@@ -91,16 +91,16 @@ export const steps: Endpoints<StepsApi> = {
           (item ?? 0) === (change.body.item ?? 0) &&
           `刚有人为该订单派过工：${no}（${figureText(qty)}${unit}）`,
       ),
-    async run(change) {
-      const { qty, machine, team } = change.body
-      const order = (await ORDERS.get(change, change.body.order)) ?? refuse('订单不存在')
+    async run(change, body) {
+      const { qty, machine, team } = body
+      const order = (await ORDERS.get(change, body.order)) ?? refuse('订单不存在')
       if (qty <= 0) refuse('请输入计划生产数量')
-      const plan = change.body.plan || dayText()
+      const plan = body.plan || dayText()
       if (!instantOf(plan)) refuse('计划开工不是有效的日期')
-      const unit = change.body.unit.trim() || '件'
-      const { rt } = change.body
+      const unit = body.unit.trim() || '件'
+      const { rt } = body
       const routing = rt ? ((await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')) : undefined
-      const { product, chained } = await orderDispatched(change, order, { item: change.body.item, unit })
+      const { product, chained } = await orderDispatched(change, order, { item: body.item, unit })
       const workOrder = await WORKORDERS.put(change, {
         no: await WORKORDERS.newKey(change, (count) => `WO-${2202 + count}`),
         order: order.id,
@@ -113,7 +113,7 @@ export const steps: Endpoints<StepsApi> = {
         machine: machine || '—',
         team: team || '—',
         plan,
-        due: wholeDate(change.body.due.trim(), instantOf(order.del) ? order.del : plan) || order.del,
+        due: wholeDate(body.due.trim(), instantOf(order.del) ? order.del : plan) || order.del,
         st: '待开工',
         matDone: false,
         inDone: false,
@@ -144,9 +144,9 @@ export const steps: Endpoints<StepsApi> = {
         const same = !report && wo === change.body.no && items.find(isSame)
         return same && `该工单刚领过 ${same.name} ${figureText(same.qty)}${same.unit}：${no}（${by}）`
       }),
-    async run(change) {
-      const { no, sku, wh, qty } = change.body
-      const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
+    async run(change, body) {
+      const { no, sku, wh, qty } = body
+      const by = body.by ? checkedName(body.by, '领料人') : change.session.name
       const meant = await orderNamed(change, no)
       if (meant.order) demand(change.session, edit)
       await refuseStopped(change, meant)
@@ -154,7 +154,7 @@ export const steps: Endpoints<StepsApi> = {
       if (qty <= 0) refuse('请输入领用数量')
       const row = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
       const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${row.unit}`
-      const { instead: code } = change.body
+      const { instead: code } = body
       const instead = code && { sku: code, qty: await replacedBy(change, { qty, unit: row.unit }, code) }
       const left = await issueFor(change, no, { row, qty, by, short, instead: instead || undefined })
       await audit(change, '生产领料', `${no} ${row.name} ${qty}`)
@@ -165,12 +165,11 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/report': {
     right: edit,
     body: Output,
-    async stands(change) {
-      const order = await WORKORDERS.get(change, change.body.no)
+    async stands(change, { no }) {
+      const order = await WORKORDERS.get(change, no)
       return order && { done: order.done, bad: order.bad ?? 0 }
     },
-    async run(change) {
-      const { no, qty, bad = 0, hours } = change.body
+    async run(change, { no, qty, bad = 0, hours }) {
       const workOrder = await workOrderOf(change, no)
       if (!qty && !bad) refuse('请输入完成数量')
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
@@ -184,12 +183,12 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/receive': {
     right: edit,
     body: NewReceipt,
-    async stands(change) {
-      const order = await WORKORDERS.get(change, change.body.no)
+    async stands(change, { no }) {
+      const order = await WORKORDERS.get(change, no)
       return order && { received: order.receipt?.qty ?? 0 }
     },
-    async run(change) {
-      const { no, qty, wh, quality } = change.body
+    async run(change, body) {
+      const { no, qty, wh, quality } = body
       const workOrder = await workOrderOf(change, no)
       if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
       const { done, unit } = workOrder
@@ -217,7 +216,7 @@ export const steps: Endpoints<StepsApi> = {
 
       const sku = (await codeOrdered(change, workOrder)) || (await goodsCode(change, workOrder))
       const mat = (await stockRowOf(change, sku))?.name ?? goodsName(change, workOrder)
-      const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
+      const loc = body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
       const fresh = { name: mat, unit: looseUnit(unit), cat: '成品', ...line }
@@ -261,15 +260,15 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/received': {
     right: edit,
     body: EndOfReceipts,
-    async run(change) {
-      const workOrder = await workOrderOf(change, change.body.no)
+    async run(change, body) {
+      const workOrder = await workOrderOf(change, body.no)
       const { no, prod, qty, done, unit, receipt, inDone } = workOrder
       if (inDone) refuse('该工单已入库')
       if (WORK_ORDER_STATES[workOrder.st].open) refuse('该工单尚未完工')
       // What was spoilt is made by another work order, and nobody has anything more to do for this one.
       if (done < qty) {
         const asked = '以上事项随工单一起结束，有关的同事会收到通知。确认结束工单？'
-        const question = !change.body.confirmed && (await questionBefore(change, [['workOrder', no]], asked))
+        const question = !body.confirmed && (await questionBefore(change, [['workOrder', no]], asked))
         if (question) return question
         const text = `${no} · ${prod} 不用再做了`
         await ended(change, 'workOrder', no, { title: '⛔ 工单已结束', text, kind: '生产', record: no })

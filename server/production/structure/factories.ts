@@ -72,8 +72,8 @@ export const factories: Endpoints<FactoriesApi> = {
 
   'GET /fac/cost': {
     right: reads,
-    async run(reading) {
-      const line = await nodeOf(reading, 'line', Number(reading.query.line_id ?? 0))
+    async run(reading, { line_id }) {
+      const line = await nodeOf(reading, 'line', Number(line_id ?? 0))
       const price = (await kwhPricesOf(reading))()
       const ops = operationsOf(await childrenOf(reading, line.id))
       const costs = ops.map((op) => unitCostOf(op, price))
@@ -98,8 +98,8 @@ export const factories: Endpoints<FactoriesApi> = {
   'POST /fac/save': {
     right: PLANNING,
     body: Saving(ById.properties, NewNode),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       if (isEdit(body)) {
         const [node] = await sql<Node & { level: Level }>`
           select id, parent, level, data from factory_nodes where company = ${session.company} and id = ${body.id}`
@@ -123,8 +123,7 @@ export const factories: Endpoints<FactoriesApi> = {
   'POST /fac/del': {
     right: PLANNING,
     body: ByNode,
-    async run(change) {
-      const { level, id } = change.body
+    async run(change, { level, id }) {
       const { data } = await nodeOf(change, level, id)
       await removeBranch(change, id)
       await audit(change, `删除${LEVELS[level].word}`, JSON.parse(data).name)
@@ -134,8 +133,7 @@ export const factories: Endpoints<FactoriesApi> = {
   'POST /fac/energy': {
     right: PLANNING,
     body: EnergyPrice,
-    async run(change) {
-      const { price, from } = change.body
+    async run(change, { price, from }) {
       await setKwhPrice(change, price, from)
     },
   },
@@ -144,9 +142,9 @@ export const factories: Endpoints<FactoriesApi> = {
     right: PLANNING,
     body: LineTemplate,
     again: true,
-    async run(change) {
-      const line = await nodeOf(change, 'line', change.body.line_id)
-      const { op_names } = industryOf(change.body.code)
+    async run(change, { line_id, code }) {
+      const line = await nodeOf(change, 'line', line_id)
+      const { op_names } = industryOf(code)
       for (const name of op_names) await addNode(change, 'op', line.id, fieldsOf('op', { name }))
       return { count: op_names.length }
     },

@@ -25,22 +25,22 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         const { lineId, rt } = change.body
         return other.lineId === lineId && other.rt === rt && twinMessage(other)
       }),
-    async run(change) {
-      const { lineId, rt, qty, shift, by, note } = change.body
+    async run(change, body) {
+      const { lineId, rt, qty, shift, by, note } = body
       if (qty <= 0) refuse('请填写派工数量')
-      if (!change.body.steps.length) refuse('请至少选择一个工序')
-      if (!change.body.members.length) refuse('请至少选择一名参与人员')
+      if (!body.steps.length) refuse('请至少选择一个工序')
+      if (!body.members.length) refuse('请至少选择一名参与人员')
       const line = await lineOf(change, lineId)
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const chosen = new Set(change.body.steps)
+      const chosen = new Set(body.steps)
       if ([...chosen].some((id) => !routing.steps.some((step) => step.id === id))) refuse('工序不存在')
       const steps = routing.steps
         .filter(({ id }) => chosen.has(id))
         .map(({ id, seq, name }) => ({ id, seq, name, plan: qty, done: 0 }))
       // Whoever is dispatched to a line that had nobody belongs to it from now on.
-      const crew = line.members.length ? line.members : await workersMeant(change, change.body.members)
+      const crew = line.members.length ? line.members : await workersMeant(change, body.members)
       const members = line.members.length
-        ? change.body.members.map(
+        ? body.members.map(
             (each) =>
               crew.find(({ id, name }) => id === each.id && (id || name === each.name)) ??
               refuse(`${each.name} 不在本线人员中`),
@@ -83,23 +83,22 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch/report': {
     right: PLANNING,
     body: DispatchReport,
-    async stands(change) {
-      const { no, seq, qty, by } = change.body
+    async stands(change, { no, seq, qty, by }) {
       const dispatch = await LINE_DISPATCHES.get(change, no)
       const step = dispatch?.steps.find((each) => each.seq === seq)
       // Colleagues who made other pieces don't stop each other until the plan is full.
       const isFull = step && step.done + qty > step.plan
       return step && reportedSince(change, { rt: dispatch!.rt, stepId: step.id }, by, isFull)
     },
-    async run(change) {
-      const { no, seq, qty, hours } = change.body
+    async run(change, body) {
+      const { no, seq, qty, hours } = body
       if (qty <= 0) refuse('请填写完成数量')
       const dispatch = (await LINE_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       if (!LINE_DISPATCH_STATES[dispatch.st].open) refuse('该派工单已完工，不能再报工')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing && stepMeant(routing, reported)
-      const by = await reporterMeant(change, change.body.by)
+      const by = await reporterMeant(change, body.by)
       const work = { by, qty, hours, wo: dispatch.wo, dispatch: { of: 'line' as const, no } }
       const booked = step && (await bookWork(change, { at: { routing, step }, ...work }))
       await advance(change, dispatch, reported, booked?.log.qty ?? qty)

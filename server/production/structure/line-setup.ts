@@ -35,8 +35,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /workshop/save': {
     right,
     body: Saving(ByPlace.properties, WorkshopFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const workshop = isEdit(body)
         ? await WORKSHOPS.edited(change, body.id, WorkshopFields, body, { mgr: nameOf })
         : {
@@ -55,8 +54,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /workshop/del': {
     right,
     body: ByPlace,
-    async run(change) {
-      const { id, name } = await workshopOf(change, change.body.id)
+    async run(change, body) {
+      const { id, name } = await workshopOf(change, body.id)
       const held = (await LINES.all(change)).filter(({ wsId }) => wsId === id)
       if (held.length) refuse(`该车间下还有 ${held.length} 条产线，请先移走`)
       await WORKSHOPS.remove(change, id)
@@ -67,8 +66,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /line/save': {
     right,
     body: Saving(ByPlace.properties, LineFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await lineOf(change, body.id) : undefined
       const line = isEdit(body)
         ? await LINES.edited(change, body.id, LineFields, body, { leader: nameOf, members: namesOf })
@@ -94,8 +92,8 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /line/del': {
     right,
     body: ByPlace,
-    async run(change) {
-      const { id, name, cur, wo } = await lineOf(change, change.body.id)
+    async run(change, body) {
+      const { id, name, cur, wo } = await lineOf(change, body.id)
       if (cur) refuse('该产线在产中，不能删除')
       const dispatches = await LINE_DISPATCHES.all(change, { of: id })
       const dispatch = dispatches.find(({ st }) => LINE_DISPATCH_STATES[st].open)
@@ -111,10 +109,10 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /line/step/add': {
     right,
     body: NewStep,
-    async run(change) {
-      const line = await lineOf(change, change.body.id)
+    async run(change, body) {
+      const line = await lineOf(change, body.id)
       if (line.steps.length >= 100) refuse('一条产线最多 100 道工序')
-      const name = checkedName(change.body.name, '工序名')
+      const name = checkedName(body.name, '工序名')
       const id = line.lastStep + 1
       const step = { id, name, does: await doneAt(change, name), speed: 0, unit: SPEED_UNIT }
       await LINES.put(change, { ...line, steps: [...line.steps, step], lastStep: id })
@@ -125,9 +123,9 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /line/step/del': {
     right,
     body: LineStepById,
-    async run(change) {
-      const line = await lineOf(change, change.body.id)
-      const steps = line.steps.filter(({ id }) => id !== change.body.step)
+    async run(change, body) {
+      const line = await lineOf(change, body.id)
+      const steps = line.steps.filter(({ id }) => id !== body.step)
       if (steps.length === line.steps.length) refuse('这道工序不存在，可能已被删除')
       if (!steps.length) refuse('至少保留一道工序')
       await LINES.put(change, { ...line, steps })
@@ -137,10 +135,10 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /line/steps': {
     right,
     body: Editing(ByPlace.properties, StepSpeeds),
-    async run(change) {
-      const line = await lineOf(change, change.body.id)
+    async run(change, body) {
+      const line = await lineOf(change, body.id)
       const shown = { steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })) }
-      const { steps: rows } = edited<StepSpeeds>(StepSpeeds, shown, change.body)
+      const { steps: rows } = edited<StepSpeeds>(StepSpeeds, shown, body)
       const stepsById = new Map(line.steps.map((step) => [step.id, step]))
       const steps: LineStep[] = []
       for (const { id, speed, unit, ...row } of rows) {

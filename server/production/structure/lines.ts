@@ -40,8 +40,8 @@ export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
     right: PLANNING,
     body: NewLine,
-    async run(change) {
-      const body = declared(NewLine, change.body)
+    async run(change, sent) {
+      const body = declared(NewLine, sent)
       if (!body.name.trim()) refuse('请输入产线名称')
       if (body.cap <= 0) refuse('请输入日产能')
       const leader = await workerMeant(change, body.leader)
@@ -62,10 +62,10 @@ export const lines: Endpoints<LinesApi> = {
   'POST /line/edit': {
     right: PLANNING,
     body: Editing(ByPlace.properties, Machinery),
-    async run(change) {
-      const { id } = change.body
+    async run(change, body) {
+      const { id } = body
       const before = await lineOf(change, id)
-      const line = await LINES.edited(change, id, Machinery, change.body, { leader: nameOf })
+      const line = await LINES.edited(change, id, Machinery, body, { leader: nameOf })
       const [leader = NO_WORKER] = await workersMeant(change, [line.leader], [before.leader])
       await LINES.put(change, { ...line, name: checkedName(line.name, '产线名称'), leader })
       await audit(change, '编辑产线', id)
@@ -76,8 +76,7 @@ export const lines: Endpoints<LinesApi> = {
   'POST /line/switch': {
     right,
     body: LineSwitch,
-    async run(change) {
-      const { id, run } = change.body
+    async run(change, { id, run }) {
       const line = await lineOf(change, id)
       if (run === Boolean(LINE_STATES[line.st].runs)) return { st: line.st }
       const util = run ? madeUp(change, 60) : 0
@@ -90,9 +89,9 @@ export const lines: Endpoints<LinesApi> = {
   'POST /line/assign': {
     right,
     body: Assignment,
-    async run(change) {
-      const line = await lineOf(change, change.body.id)
-      const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
+    async run(change, { id, wo }) {
+      const line = await lineOf(change, id)
+      const order = (await WORKORDERS.get(change, wo)) ?? refuse('工单不存在')
       if (!WORK_ORDER_STATES[order.st].open) refuse('该工单已完工')
       await WORKORDERS.put(change, started(order))
       const util = LINE_STATES[line.st].runs ? line.util : line.util || madeUp(change, 55)

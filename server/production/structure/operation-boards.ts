@@ -26,8 +26,8 @@ const LATELY = 300
 export const operationBoards: Endpoints<OperationBoardsApi> = {
   'GET /prod/op/board': {
     right: { module: 'mes' },
-    async run(reading) {
-      const name = reading.query.op || refuse('请指定工序')
+    async run(reading, { op }) {
+      const name = op || refuse('请指定工序')
       return {
         today: await madeToday(reading, name),
         orders: await openOrdersAt(reading, name),

@@ -27,7 +27,7 @@ import { ROUTINGS } from './records'
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'GET /ind/detail': {
     right: 'member',
-    async run({ query }) {
+    async run(_, query) {
       const { name, fields } = INDUSTRIES.find(({ code }) => code === query.code) ?? {}
       return { name, fields }
     },
@@ -49,8 +49,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'POST /routing/save': {
     right: PLANNING,
     body: Saving(ById.properties, OperationFields),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const operation = isEdit(body)
         ? edited(OperationFields, await operationOf(change, body.id), body)
         : { id: newId(), seq: await nextNumber(change), ...declared(OperationFields, body) }
@@ -74,8 +74,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'POST /routing/apply': {
     right: PLANNING,
     body: ByIndustry,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const industry = industryOf(body.code)
       await keepLibraryPrices(change)
       await sql`delete from standard_operations where company = ${session.company}`
@@ -91,8 +91,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'POST /routing/wage/batch': {
     right: PLANNING,
     body: Wages,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const prices = await keepLibraryPrices(change)
       for (const { id, ...edit } of body.items) {
         const before = await operationOf(change, id)

@@ -18,8 +18,8 @@ export const platePlans: Endpoints<PlatePlansApi> = {
     right: 'member',
     body: NewPlatePlan,
     again: true,
-    async run(change) {
-      await PLATE_PLANS.put(change, { id: newId(), ...declared(NewPlatePlan, change.body) })
+    async run(change, body) {
+      await PLATE_PLANS.put(change, { id: newId(), ...declared(NewPlatePlan, body) })
     },
   },
 

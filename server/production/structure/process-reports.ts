@@ -30,16 +30,15 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'POST /proc/report': {
     right: PLANNING,
     body: StepReport,
-    stands(change) {
-      const { rt, step: stepId, by } = change.body
+    stands(change, { rt, step: stepId, by }) {
       return reportedSince(change, { rt, stepId }, by)
     },
-    async run(change) {
-      const { rt, qty, hours, wo, day } = change.body
+    async run(change, body) {
+      const { rt, qty, hours, wo, day } = body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
+      const step = routing.steps.find(({ id }) => id === body.step) ?? refuse('工序不存在')
       if (!qty) refuse('请填写完成数量')
-      const by = await reporterMeant(change, change.body.by)
+      const by = await reporterMeant(change, body.by)
       const inputs = consumablesOf(routing, step, qty)
       const work = { wo, by, qty, hours, inputs, day: day && day !== dayText() ? pastDay(day) : undefined }
       const { log, consumed } = await bookWork(change, { at: { routing, step }, ...work })

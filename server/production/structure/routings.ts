@@ -33,8 +33,7 @@ export const routings: Endpoints<RoutingsApi> = {
   'POST /route/save': {
     right: PLANNING,
     body: Saving(ByCode.properties, RoutingForm),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body)
         ? ((await ROUTINGS.get(change, body.code)) ?? refuse('工艺不存在'))
         : undefined

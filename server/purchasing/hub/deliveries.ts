@@ -45,12 +45,11 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/ship': {
     right: BUYING,
     body: NewShipment,
-    async stands(change) {
-      const order = await orderByNumber(change, change.body.po)
+    async stands(change, { po }) {
+      const order = await orderByNumber(change, po)
       return order && { shipments: order.shipments.length, why: '该采购单刚登记过发货' }
     },
-    async run(change) {
-      const { po, date, eta, carrier, tracking, quantities } = change.body
+    async run(change, { po, date, eta, carrier, tracking, quantities }) {
       const file = await placedFile(change, po)
       const { shipments, items } = file.order
       refuseFor(shipmentFault(orderLines(file), quantities))
@@ -74,17 +73,17 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     right: ORDERING,
     body: NewReceipt,
     limit: WITH_PICTURES,
-    async stands(change) {
-      const receipts = await GOODS_RECEIPTS.count(change, change.body.po)
+    async stands(change, { po }) {
+      const receipts = await GOODS_RECEIPTS.count(change, po)
       return { receipts, why: '该采购单刚录入过验收单' }
     },
-    async run(change) {
-      const file = await placedFile(change, change.body.po)
+    async run(change, body) {
+      const file = await placedFile(change, body.po)
       const { order, receipts } = file
-      refuseFor(receiptFault(orderLines(file), change.body))
+      refuseFor(receiptFault(orderLines(file), body))
 
-      const counted = countedLines(orderLines(file), change.body.counts).filter(({ ok, bad }) => ok || bad)
-      const date = chosenDay(change, change.body.date, '收货时间')
+      const counted = countedLines(orderLines(file), body.counts).filter(({ ok, bad }) => ok || bad)
+      const date = chosenDay(change, body.date, '收货时间')
       const receipt = await keepReceipt(change, order, counted, date)
       const accepted: Accepted[] = []
       for (const line of counted) {

@@ -42,15 +42,15 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
     right: BUYING,
     body: NewOrder,
     stands: twinOf,
-    async run(change) {
-      const { supId, qty, price, contractNo, payTerm, terms } = change.body
-      const expectDate = checkedDay(change.body.expectDate, '预计到货时间')
-      refuseFor(orderFault(change.body))
+    async run(change, body) {
+      const { supId, qty, price, contractNo, payTerm, terms } = body
+      const expectDate = checkedDay(body.expectDate, '预计到货时间')
+      refuseFor(orderFault(body))
       const supplier = await SUPPLIERS.get(change, supId)
       // Only a company without any supplier in its archive orders from nobody.
       if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
-      const { sku = '', unit } = await goodsMeant(change, change.body)
-      const name = checkedName(change.body.name, '物料名称')
+      const { sku = '', unit } = await goodsMeant(change, body)
+      const name = checkedName(body.name, '物料名称')
       await askIfOrdered(change, { sku: sku || undefined, name, qty, unit }, await awaitedByStore(change))
       const count = await nextCount(change, 'hub orders', async () => (await countOrders(change)) + 1)
       const date = dayText()
@@ -83,7 +83,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   // The newest, and all older ones that still await goods or money.
   'GET /pur/po/list': {
     right: 'prices',
-    async run(reading) {
+    async run(reading, { newest }) {
       const { company } = reading.session
       const found = await reading.sql<Omit<Figures, 'isFull' | 'settled'> & { isFull: number; data: string }>`
         select amount, payable, paid, is_full as "isFull", transit_qty as "transitQty",
@@ -92,7 +92,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
           select place from hub_orders
           where company = ${company} and (is_full = 0 or payable - paid > ${EXCEEDS_BY}) union all
           select place from (select place from hub_orders where company = ${company}
-            order by place desc limit ${limitOf(reading.query.newest, MOST_IN_WINDOW, 50)}) newest)
+            order by place desc limit ${limitOf(newest, MOST_IN_WINDOW, 50)}) newest)
         order by place desc`
       const waiting = await unsettled(reading)
       const rows = found.map(({ data, isFull, ...figures }) => {
@@ -106,8 +106,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
 
   'GET /pur/po/detail': {
     right: 'prices',
-    async run(reading) {
-      const order = await orderByNumber(reading, reading.query.no ?? '')
+    async run(reading, { no }) {
+      const order = await orderByNumber(reading, no ?? '')
       if (!order) return null
       const notes = (await INBOUND_NOTES.all(reading, { of: order.no })).toReversed()
       const overpaid = [...(await overpaidBeside(reading, order)), ...(await creditsBeside(reading, order))]
@@ -118,8 +118,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
 
   'GET /pur/po/arrival': {
     right: ORDERING,
-    async run(reading) {
-      const { no = '' } = reading.query
+    async run(reading, { no = '' }) {
       if (!(await orderByNumber(reading, no))) return null
       const file = await fileOf(reading, no)
       const { sup, expectDate } = file.order

@@ -52,8 +52,7 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
 
   'GET /pur/statement': {
     right: 'prices',
-    async run(reading) {
-      const { supId = '' } = reading.query
+    async run(reading, { supId = '' }) {
       // Sorted by `place` itself, it would read every supplier's orders.
       const orders = await reading.sql<Omit<StatementOrder, 'settled'>>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders

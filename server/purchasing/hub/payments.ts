@@ -75,19 +75,19 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     right: REQUESTING,
     body: NewPayment,
     limit: WITH_PICTURES,
-    async stands(change) {
-      const open = openAmount(orderFigures(await fileOf(change, change.body.po)))
+    async stands(change, { po }) {
+      const open = openAmount(orderFigures(await fileOf(change, po)))
       return { open, why: `可付金额已变为 ${yuan(open)}` }
     },
-    async run(change) {
-      const { po, planDate, budgetItem, memo, grns, invoice: typed } = change.body
+    async run(change, body) {
+      const { po, planDate, budgetItem, memo, grns, invoice: typed } = body
       const file = await placedFile(change, po)
       refuseFor(gateFault(file))
       const { payable, paid } = orderFigures(file)
       if (!exceeds(payable, paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       const deliveries = openReceipts(file).filter(({ no }) => !grns || grns.includes(no))
       const open = sum(deliveries, (delivery) => delivery.amt)
-      const amt = round(change.body.amt ?? open)
+      const amt = round(body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
       const overpaid = await overpaidBeside(change, file.order)
       const earlier = withoutOverpaid(await paymentsTo(change, file.order.supId), overpaid)
@@ -133,12 +133,12 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     right: PAYING,
     body: Offset,
     stands: offsetSoFar,
-    async run(change) {
-      const payment = await unpaid(change, change.body)
+    async run(change, body) {
+      const payment = await unpaid(change, body)
       await placedFile(change, payment.po)
       const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
-      refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
-      return offsetBy(change, payment, newestFirst, round(change.body.amt))
+      refuseFor(offsetFault(payment, prepaidBalance(newestFirst), body.amt))
+      return offsetBy(change, payment, newestFirst, round(body.amt))
     },
   },
 
@@ -147,11 +147,11 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     body: PaymentProof,
     limit: WITH_PICTURES,
     stands: offsetSoFar,
-    async run(change) {
-      const { cash, date, way, serial, proof, isFinal } = change.body
-      const payment = await unpaid(change, change.body)
+    async run(change, body) {
+      const { cash, date, way, serial, proof, isFinal } = body
+      const payment = await unpaid(change, body)
       if (payment.asked && !payment.amt) refuse('验收单已撤回，重新验收后才能付款；不用付的，请撤回付款单')
-      refuseFor(proofFault(payment, change.body))
+      refuseFor(proofFault(payment, body))
       const [, left] = invoiceLeft(await paymentsTo(change, payment.supId), payment.invoice.no)
       refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash, left))
       const booked = newId()
@@ -198,8 +198,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/pay/confirm/undo': {
     right: PAYING,
     body: ByPayment,
-    async run(change) {
-      const paid = await paymentOf(change, change.body.no)
+    async run(change, body) {
+      const paid = await paymentOf(change, body.no)
       const { no, po, sup, amt, due = amt, paidDate = '', booked, dearer, moved } = paid
       if (!PAYMENT_STATES[paid.st].paid) refuse('该付款单还没有付款')
       if (!booked) refuse('这笔付款确认较早，不能撤回')

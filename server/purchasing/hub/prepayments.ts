@@ -51,14 +51,14 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
     right: PAYING,
     body: NewPrepayment,
     limit: WITH_PICTURES,
-    async stands(change) {
-      const earlier = await PREPAYMENTS.all(change, { of: change.body.supId })
+    async stands(change, { supId }) {
+      const earlier = await PREPAYMENTS.all(change, { of: supId })
       const { by, amt = 0 } = earlier.at(-1) ?? {}
       return { prepayments: earlier.length, why: `${by}刚为该供应商登记了预付款 ${yuan(amt)}` }
     },
-    async run(change) {
-      const { supId, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
-      refuseFor(prepaymentFault(change.body))
+    async run(change, body) {
+      const { supId, po, amt, date, way, budgetItem, serial, memo, proof } = body
+      refuseFor(prepaymentFault(body))
       const [ordered] = await change.sql<{ sup: string }>`
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
       const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
@@ -97,12 +97,11 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
   'POST /pur/prepay/refund': {
     right: PAYING,
     body: PrepaymentRefund,
-    async stands(change) {
-      const balance = balanceOf(await prepaymentOf(change, change.body.no))
+    async stands(change, { no }) {
+      const balance = balanceOf(await prepaymentOf(change, no))
       return { balance, why: `这笔预付款的余额已变为 ${yuan(balance)}` }
     },
-    async run(change) {
-      const { no, amt, way } = change.body
+    async run(change, { no, amt, way }) {
       const prepaid = await prepaymentOf(change, no)
       const balance = balanceOf(prepaid)
       if (!(amt > 0) || exceeds(amt, balance)) refuse(`退款金额要大于 0，且不超过余额 ${yuan(balance)}`)
@@ -129,8 +128,8 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
   'POST /pur/prepay/undo': {
     right: PAYING,
     body: ByPrepayment,
-    async run(change) {
-      const mistake = await prepaymentOf(change, change.body.no)
+    async run(change, body) {
+      const mistake = await prepaymentOf(change, body.no)
       const { no, refunds, amt, used, date, way, sup, paidAt } = mistake
       if (refunds) {
         const prepaid = await prepaymentOf(change, refunds)

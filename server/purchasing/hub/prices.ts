@@ -28,13 +28,13 @@ export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
   'POST /pur/po/price': {
     right: BUYING,
     body: Editing(ByOrderLine.properties, PurchasePrice),
-    async run(change) {
-      const { no, name } = change.body
+    async run(change, body) {
+      const { no, name } = body
       const { order: old, receipts, payments } = await fileOf(change, no)
       const { supId: id, sup, items, contract } = old
       const line = items.find((each) => each.name === name) ?? refuse(`${no} 没有采购这种物料`)
       const { sku, unit, qty, price: was } = line
-      const { price } = edited(PurchasePrice, line, change.body)
+      const { price } = edited(PurchasePrice, line, body)
       const order = {
         ...old,
         items: items.map((each) => (each === line ? { ...line, price } : each)),

@@ -19,8 +19,8 @@ export const withdrawal: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
   'POST /pur/pay/withdraw': {
     right: REQUESTING,
     body: ByPayment,
-    async run(change) {
-      const payment = await unpaid(change, change.body)
+    async run(change, body) {
+      const payment = await unpaid(change, body)
       const { no, po, sup, amt, invoice } = payment
       const file = await fileOf(change, po)
       await giveBackOffset(change, payment, payment.offset)

@@ -128,22 +128,22 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   'POST /pur/receipt/create': {
     right: ORDERING,
     body: Arrival,
-    async stands(change) {
-      const line = await PURCHASES.get(change, change.body.iid)
+    async stands(change, { iid }) {
+      const line = await PURCHASES.get(change, iid)
       return line && { got: line.got, why: `该采购单刚登记过到货（已到 ${line.got} ${line.unit}）` }
     },
-    async run(change) {
-      const { iid, total, good, why, wh } = change.body
+    async run(change, body) {
+      const { iid, total, good, why, wh } = body
       const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
       const { no: po, vid, vendor, sku, mat, unit } = line
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
-      refuseFor(arrivalFault(change.body))
+      refuseFor(arrivalFault(body))
 
       const arrival = await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
       const { no } = arrival
       let voucher: string | undefined
       if (good > 0) {
-        const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
+        const loc = body.loc.trim() || (await placeFor(change, sku, wh))
         const { vno } = await takeIn(
           change,
           line,
@@ -178,17 +178,17 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   'POST /pur/return/close': {
     right: ORDERING,
     body: ReturnClosing,
-    async run(change) {
-      const { no, way } = change.body
+    async run(change, body) {
+      const { no, way } = body
       const whole = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
       if (!RETURN_STATES[whole.st].open) refuse('该退货单已处理完成')
-      const { qty = whole.qty } = change.body
+      const { qty = whole.qty } = body
       if (qty > whole.qty) refuse(`该退货单只有 ${whole.qty} ${whole.unit}`)
       const sentBack = { ...whole, qty }
       const left = rest(whole.qty, qty)
       if (way === '让步接收') {
         const { sku } = sentBack
-        const wh = change.body.wh || RAW_STORE
+        const wh = body.wh || RAW_STORE
         const loc = await placeFor(change, sku, wh)
         const goods = (await lineOf(change, sentBack.po, sku)) ?? { ...sentBack, no: sentBack.po }
         await takeIn(change, goods, { wh, qty, loc }, { rel: `${no} 让步接收入库` })

@@ -105,8 +105,7 @@ export const orders: Endpoints<OrdersApi> = {
         const isAlike = vid === supplier_id && items.some((item) => item.sku === sku && item.qty === qty)
         return isAlike && `刚下了相同的采购单 ${no}（${mat} ${qty}${unit}）`
       }),
-    async run(change) {
-      const { supplier_id: vid, expect_date, wh, items } = change.body
+    async run(change, { supplier_id: vid, expect_date, wh, items }) {
       const lines = []
       for (const { sku, qty, price, unit: given } of items) {
         if (!(price > 0)) refuse('请填写有效数量与单价')
@@ -124,8 +123,8 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/end': {
     right: BUYING,
     body: ByLine,
-    async run(change) {
-      const line = (await PURCHASES.get(change, change.body.iid)) ?? refuse('采购单不存在')
+    async run(change, { iid }) {
+      const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，没有待到的货`)
       await endLine(change, line)
     },
@@ -134,8 +133,8 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/price': {
     right: BUYING,
     body: Editing(ByLine.properties, PurchasePrice),
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const { price: was = 0 } = (await PURCHASES.get(change, body.iid)) ?? refuse('采购单不存在')
       const line = await PURCHASES.edited(change, body.iid, PurchasePrice, body)
       const { no, st, vid, vendor, sku, mat, unit, price = 0 } = await PURCHASES.put(change, line)
@@ -151,12 +150,10 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/status': {
     right: APPROVING,
     body: Decision,
-    async passes(change) {
-      const { id, status } = change.body
+    async passes(change, { id, status }) {
       return status === 1 ? (await PURCHASES.all(change, { of: id }))[0]?.byId : undefined
     },
-    async run(change) {
-      const { id, status, reason = '' } = change.body
+    async run(change, { id, status, reason = '' }) {
       const waiting = await PURCHASES.all(change, { of: id })
       const { no, st, byId } = waiting[0] ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)

@@ -61,8 +61,8 @@ import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
     right: 'member',
-    async run(reading) {
-      const all = await allOfKind(reading, reading.query.kind)
+    async run(reading, { kind }) {
+      const all = await allOfKind(reading, kind)
       const seen = all.filter((party) => mayOpenParty(party, reading.session))
       const first = seen.slice(0, TOP_ROWS).map(await teamsNow(reading))
       return { ...archiveTotals(all), seen: seen.length, first }
@@ -71,16 +71,15 @@ export const archive: Endpoints<ArchiveApi> = {
 
   'GET /archive/directory': {
     right: 'member',
-    async run(reading) {
-      const names = pickerNames(await allOfKind(reading, reading.query.kind))
+    async run(reading, { kind }) {
+      const names = pickerNames(await allOfKind(reading, kind))
       return [...names].map(([party, label]) => listed(party, label, reading.session))
     },
   },
 
   'GET /archive/detail': {
     right: 'member',
-    async run(reading) {
-      const { id = '' } = reading.query
+    async run(reading, { id = '' }) {
       const stored = await listOf(id).get(reading, id)
       if (!stored) return null
       const party = (await teamsNow(reading))(stored)
@@ -110,9 +109,9 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/add': {
     right: 'member',
     body: NewParty,
-    async run(change) {
-      const { kind, contact, tel, addr, tag } = change.body
-      const name = checkedName(change.body.name, '名称')
+    async run(change, body) {
+      const { kind, contact, tel, addr, tag } = body
+      const name = checkedName(body.name, '名称')
       const added =
         kind === 'customer'
           ? await addCustomer(change, {
@@ -143,8 +142,8 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/save': {
     right: 'member',
     body: Editing({ id: PartyId }, PartyFields),
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const { id } = body
       const before = await seenParty(change, id)
       const party = isCustomer(before)
@@ -165,8 +164,7 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/assign': {
     right: ASSIGNING,
     body: Editing({ id: PartyId }, Assignment),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const party = await seenParty(change, body.id)
       const members = (await activeMembers(change)).map(({ id, name }) => [id, name] as const)
       // Who has left stays on the team until somebody else is put in their place.
@@ -192,8 +190,8 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/avatar': {
     right: 'member',
     body: NewAvatar,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const party = await seenParty(change, body.id)
       if (party.avatar) await dropFile(sql, session.company, party.avatar)
       await listOf(party.id).put(change, {
@@ -207,8 +205,8 @@ export const archive: Endpoints<ArchiveApi> = {
     right: 'member',
     body: NewVisit,
     again: true,
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const party = await seenParty(change, body.party)
       const txt = body.txt.trim() || refuse('请填写拜访内容')
       const at = timeText(body.at ? instantOf(body.at) || refuse('拜访时间不正确') : Date.now())
@@ -228,18 +226,17 @@ export const archive: Endpoints<ArchiveApi> = {
     right: 'member',
     body: NewFollow,
     again: true,
-    async run(change) {
-      const party = await seenParty(change, change.body.party)
+    async run(change, body) {
+      const party = await seenParty(change, body.party)
       if (!isCustomer(party)) refuse('只有客户才有跟进记录')
-      await addFollow(change, party, change.body.txt)
+      await addFollow(change, party, body.txt)
     },
   },
 
   'POST /archive/product/save': {
     right: 'member',
     body: Saving({ id: Id }, NewProduct),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const party = await seenParty(
         change,
         isEdit(body) ? (await productOf(change, body.id)).party : body.party,
@@ -253,8 +250,8 @@ export const archive: Endpoints<ArchiveApi> = {
   'POST /archive/product/del': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const product = await productOf(change, change.body.id)
+    async run(change, { id }) {
+      const product = await productOf(change, id)
       await seenParty(change, product.party)
       await PRODUCTS.remove(change, product.id)
       await audit(change, '删除产品明细', `${product.party} ${product.name}`)

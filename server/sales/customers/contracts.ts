@@ -69,8 +69,7 @@ export async function contractsNaming(reading: Acting) {
 export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/list': {
     right: 'member',
-    async run(reading) {
-      const { filter = '全部', text = '', expired } = reading.query
+    async run(reading, { filter = '全部', text = '', expired }) {
       const seen = byDaysLeft(await seenContracts(reading))
       const found = Object.entries(CONTRACT_FILTERS).map(([name, fits]) => [name, seen.filter(fits)] as const)
       const totals = found.map(([name, own]) => {
@@ -94,10 +93,10 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/detail': {
     right: 'member',
-    async run(reading) {
-      const id = reading.query.party ?? ''
+    async run(reading, query) {
+      const id = query.party ?? ''
       const party = await listOf(id).get(reading, id)
-      const contract = party && (await numbered(reading, id, reading.query.no))
+      const contract = party && (await numbered(reading, id, query.no))
       if (!contract) return null
       const { amount, ...worthless } = contract
       const open = readsAmounts(reading.session, party)
@@ -118,8 +117,8 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/proposal': {
     right: 'member',
-    async run(reading) {
-      const party = (await contractParty(reading, reading.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
+    async run(reading, query) {
+      const party = (await contractParty(reading, query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
       const no = proposedNumber(party.id, await CONTRACTS.all(reading))
       return { no, partyName: partyName(party), term: termOf(party) }
     },
@@ -129,10 +128,10 @@ export const contracts: Endpoints<ContractsApi> = {
     right: 'member',
     body: NewContract,
     again: true,
-    async run(change) {
-      const party = (await contractParty(change, change.body.party, 'edit')) ?? refuse(NO_PARTY)
-      const terms = checkedTerms(change.body)
-      if (change.body.proposed) {
+    async run(change, body) {
+      const party = (await contractParty(change, body.party, 'edit')) ?? refuse(NO_PARTY)
+      const terms = checkedTerms(body)
+      if (body.proposed) {
         const all = await CONTRACTS.all(change)
         if (all.some(({ no }) => no === terms.no)) terms.no = proposedNumber(party.id, all)
       }
@@ -146,8 +145,7 @@ export const contracts: Endpoints<ContractsApi> = {
   'POST /contract/save': {
     right: 'member',
     body: Editing({ id: Id }, ContractFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const { party, no } = await contractOf(change, body.id, 'edit')
       const contract = await CONTRACTS.edited(change, body.id, ContractFields, body)
       const terms = checkedTerms(contract)
@@ -162,8 +160,8 @@ export const contracts: Endpoints<ContractsApi> = {
   'POST /contract/renew': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const old = await contractOf(change, change.body.id, 'edit')
+    async run(change, { id }) {
+      const old = await contractOf(change, id, 'edit')
       const renewal = renewalOf(old)
       if (await numbered(change, old.party, renewal.no)) refuse(`该合同已续签过（${renewal.no}）`)
       await CONTRACTS.put(change, { ...old, st: '已续签' })

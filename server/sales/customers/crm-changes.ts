@@ -37,8 +37,8 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/customer/save': {
     right: EDIT,
     body: Saving({ id: Id }, NewCustomer),
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const before = isEdit(body)
         ? await seenCustomer(change, body.id)
         : await addCustomer(change, { name: body.name ?? '', ...firstTeam(session) })
@@ -62,8 +62,8 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/customer/del': {
     right: EDIT,
     body: ById,
-    async run(change) {
-      const customer = await seenCustomer(change, change.body.id)
+    async run(change, body) {
+      const customer = await seenCustomer(change, body.id)
       const { id, rid, avatar } = customer
       const business = [
         await CONTRACTS.all(change, { of: id }),
@@ -84,8 +84,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
   'POST /crm/product/save': {
     right: EDIT,
     body: Saving({ id: Id }, NewCrmProduct),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const party = isEdit(body) ? (await productOf(change, body.id)).party : customerId(body.customer_id)
       const { id } = await saveProduct(change, (await seenParty(change, party)).id, body, '品名')
       return { id }
@@ -96,8 +95,7 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
     right: EDIT,
     body: CrmFollow,
     again: true,
-    async run(change) {
-      const { customer_id, type, content, next_date } = change.body
+    async run(change, { customer_id, type, content, next_date }) {
       const customer = await seenCustomer(change, customer_id)
       await addFollow(change, customer, content, type, checkedDay(next_date, '下次跟进日'))
     },

@@ -49,8 +49,8 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
 
   'GET /crm/customer/list': {
     right: READ,
-    async run(reading) {
-      const kw = (reading.query.kw ?? '').trim().toLowerCase()
+    async run(reading, query) {
+      const kw = (query.kw ?? '').trim().toLowerCase()
       // Numbers and Chinese have no capitals, so thousands of names needn't be turned into small letters.
       const hasCapitals = kw !== kw.toUpperCase()
       const holds = (text: string) => (hasCapitals ? text.toLowerCase() : text).includes(kw)
@@ -64,7 +64,7 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
       // Whoever has no limit takes up none of it.
       const limited = found.filter(({ credit }) => credit)
       const [limit, used] = [sum(limited, ({ credit }) => credit), sum(limited, cusDue)]
-      const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
+      const sent = found.slice(0, Number(query.most) || undefined).map(await teamsNow(reading))
       const names = await namesOfCustomers(reading, sent)
       const unbilled = await unbilledOf(
         reading,
@@ -84,8 +84,8 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
 
   'GET /crm/customer/detail': {
     right: READ,
-    async run(reading) {
-      const customer = await seenCustomer(reading, Number(reading.query.id))
+    async run(reading, query) {
+      const customer = await seenCustomer(reading, Number(query.id))
       const { id, rid, amt, back, cnt } = customer
       const { chainOrders, receivables } = await dealingsOf(reading, customer)
       return {

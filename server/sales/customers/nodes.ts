@@ -31,8 +31,8 @@ const SOON = 7
 export const nodes: Endpoints<NodesApi> = {
   'GET /ctr/node/list': {
     right: 'member',
-    async run(reading) {
-      const { id, party } = await contractOf(reading, Number(reading.query.contract), 'view')
+    async run(reading, { contract }) {
+      const { id, party } = await contractOf(reading, Number(contract), 'view')
       const own = dated(await NODES.all(reading, { of: id }))
       const open = readsAmounts(reading.session, (await listOf(party).get(reading, party))!)
       return open ? own : own.map((node) => ({ ...node, amount: 0 }))
@@ -43,8 +43,8 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: ContractIds,
     // It only reads, so it doesn't hold the database as a change would.
-    async steps(reading) {
-      const wanted = new Set(reading.body.ids)
+    async steps(reading, { ids }) {
+      const wanted = new Set(ids)
       const open = await openContracts(
         reading,
         (await CONTRACTS.all(reading)).filter(({ id }) => wanted.has(id)),
@@ -58,13 +58,13 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: NewNode,
     again: true,
-    async run(change) {
-      const { contract: id, kind, dueDate, amount, owner } = change.body
+    async run(change, body) {
+      const { contract: id, kind, dueDate, amount, owner } = body
       const contract = await contractOf(change, id, 'edit')
-      const name = change.body.name.trim() || refuse('请填节点名称')
+      const name = body.name.trim() || refuse('请填节点名称')
       if (!isDay(dueDate)) refuse('请选日期')
-      const responsible = change.body.ownerId
-        ? await memberById(change, change.body.ownerId)
+      const responsible = body.ownerId
+        ? await memberById(change, body.ownerId)
         : theOneCalled(await activeMembers(change), owner)
       if (owner && !responsible) await checkColleague(change, owner)
       const node = await addRow(change, NODES, {
@@ -93,8 +93,7 @@ export const nodes: Endpoints<NodesApi> = {
   'POST /ctr/node/done': {
     right: 'member',
     body: NodeDone,
-    async run(change) {
-      const { id, done } = change.body
+    async run(change, { id, done }) {
       const { node, contract } = await ownNode(change, id, { orResponsible: true })
       await NODES.put(change, { ...node, status: done ? '已完成' : '待完成' })
       if (done) await settleNoticesOf(change, '履约', recordOf(contract, node))
@@ -105,8 +104,8 @@ export const nodes: Endpoints<NodesApi> = {
   'POST /ctr/node/del': {
     right: 'member',
     body: ById,
-    async run(change) {
-      const { node, contract } = await ownNode(change, change.body.id)
+    async run(change, { id }) {
+      const { node, contract } = await ownNode(change, id)
       await NODES.remove(change, node.id)
       await settleNoticesOf(change, '履约', recordOf(contract, node))
       await audit(change, '删除履约节点', `${contract.no} ${node.name}`)

@@ -49,11 +49,11 @@ export const pipeline: Endpoints<PipelineApi> = {
   'POST /crm/lead/convert': {
     right: EDIT,
     body: ById,
-    async run(change) {
+    async run(change, body) {
       // A colleague who has just converted it may be the only one who still sees it.
-      const stored = await LEADS.get(change, change.body.id)
+      const stored = await LEADS.get(change, body.id)
       if (stored && !LEAD_STATES[stored.status].open) refuse('该线索已经转为客户了')
-      const lead = await leadOf(change, change.body.id)
+      const lead = await leadOf(change, body.id)
       const { name, contact, phone, source, industry, remark } = lead
       const known = { name, contact, phone, source, industry, remark }
       const { id, rid } = await addCustomer(change, { ...known, ...firstTeam(change.session) })
@@ -68,9 +68,9 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'GET /crm/opp/list': {
     right: READ,
-    async run(reading) {
+    async run(reading, query) {
       const names = new Map((await CUSTOMERS.all(reading)).map(({ rid, name }) => [rid, name]))
-      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      const newest = limitOf(query.newest, Number.MAX_SAFE_INTEGER)
       const all = (await OPPORTUNITIES.shown(reading)).toReversed()
       const groups = STAGE_KEYS.map((stage) => {
         const own = all.filter((each) => each.stage === stage)
@@ -86,8 +86,8 @@ export const pipeline: Endpoints<PipelineApi> = {
   'POST /crm/opp/save': {
     right: EDIT,
     body: Saving({ id: Id }, OpportunityFields),
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       const before = isEdit(body) ? await opportunityOf(change, body.id) : undefined
       const opportunity = isEdit(body)
         ? await OPPORTUNITIES.edited(change, body.id, OpportunityFields, body, READINGS)
@@ -112,8 +112,7 @@ export const pipeline: Endpoints<PipelineApi> = {
   'POST /crm/opp/stage': {
     right: EDIT,
     body: Editing({ id: Id }, StageMove),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = await opportunityOf(change, body.id)
       const moved = await OPPORTUNITIES.edited(change, body.id, StageMove, body, READINGS)
       await OPPORTUNITIES.put(change, { ...moved, ...atStage(moved.stage, before) })

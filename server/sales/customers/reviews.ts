@@ -68,8 +68,8 @@ export const reviews: Endpoints<ReviewsApi> = {
 
   'GET /ctrreview/case': {
     right: 'member',
-    async run(reading) {
-      const versions = reading.query.key ? await caseOf(reading, reading.query.key, 'view') : []
+    async run(reading, { key }) {
+      const versions = key ? await caseOf(reading, key, 'view') : []
       const newest = versions.at(-1)
       return {
         versions: versions.map(briefly),
@@ -81,8 +81,8 @@ export const reviews: Endpoints<ReviewsApi> = {
 
   'GET /ctrreview/get': {
     right: 'member',
-    async run(reading) {
-      const { review, versions } = await versionOf(reading, Number(reading.query.id ?? 0), 'view')
+    async run(reading, { id }) {
+      const { review, versions } = await versionOf(reading, Number(id ?? 0), 'view')
       const { draft, returned } = REVIEW_STATES[review.status]
       const isNewest = review.id === versions.at(-1)!.id
       return {
@@ -106,10 +106,10 @@ export const reviews: Endpoints<ReviewsApi> = {
   'POST /ctrreview/flow': {
     right: RUNS_COMPANY,
     body: Editing({}, FlowFields),
-    async run(change) {
+    async run(change, body) {
       const names = new Map((await activeMembers(change)).map(({ id, name }) => [id, name]))
       const approver = (id: number) => ({ id, name: names.get(id) ?? refuse('审批人不是本企业的在职成员') })
-      const { flow } = edited(FlowFields, { flow: choiceOf(await flowOf(change)) }, change.body)
+      const { flow } = edited(FlowFields, { flow: choiceOf(await flowOf(change)) }, body)
       const { legal_enabled, legal_user_id, leader_levels } = flow
       const leader_users = Array.from({ length: leader_levels }, (_, level) =>
         approver(flow.leader_users[level]?.id || refuse('请为每一级指定审批人')),
@@ -136,8 +136,8 @@ export const reviews: Endpoints<ReviewsApi> = {
     body: NewVersion,
     // Handing it in keeps the text once more.
     again: false,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const text = body.text.trim()
       if (text.length < LEAST_LENGTH) refuse(TOO_SHORT)
       const before = body.case_key ? await caseOf(change, body.case_key, 'edit') : []
@@ -173,13 +173,13 @@ export const reviews: Endpoints<ReviewsApi> = {
   'POST /ctrreview/confirm': {
     right: 'member',
     body: Confirmation,
-    async run(change) {
-      const { review, versions } = await versionOf(change, change.body.id, 'edit')
+    async run(change, { id, note }) {
+      const { review, versions } = await versionOf(change, id, 'edit')
       if (!REVIEW_STATES[review.status].draft) refuse(`该轮审查状态为「${review.status}」，不能再提交`)
       if (review.version < versions.length) refuse('该合同已有更新的一轮，请提交最新的一轮')
       const flow = nodesOf(await flowOf(change))
       await moveOn(change, { ...review, flow, status: flow.length ? '待审核' : '已完成' })
-      await audit(change, '提交合同审查', `${titleOf(review)} ${change.body.note}`)
+      await audit(change, '提交合同审查', `${titleOf(review)} ${note}`)
       return { steps: flow.length }
     },
   },
@@ -187,12 +187,11 @@ export const reviews: Endpoints<ReviewsApi> = {
   'POST /ctrreview/step': {
     right: 'member',
     body: Decision,
-    async passes(change) {
-      const { id, action } = change.body
+    async passes(change, { id, action }) {
       return action === 'pass' ? (await versionOf(change, id, 'view')).review.submitter_id : undefined
     },
-    async run(change) {
-      const { session, body } = change
+    async run(change, body) {
+      const { session } = change
       const { review } = await versionOf(change, body.id, 'view')
       const { status, cur_step: step, flow } = review
       if (!REVIEW_STATES[status].waits) refuse(`该审查状态为「${status}」，无需审核`)

@@ -83,10 +83,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/customer-orders': {
     right: SEES_INVOICES,
-    async run(reading) {
-      const customer = reading.query.id
-        ? await CUSTOMERS.get(reading, reading.query.id)
-        : (await CUSTOMERS.all(reading))[0]
+    async run(reading, query) {
+      const customer = query.id ? await CUSTOMERS.get(reading, query.id) : (await CUSTOMERS.all(reading))[0]
       const orders = customer ? await ordersOf(reading, customer) : []
       const invoiced = await invoicedByOrder(reading)
       const chained = customer ? await CHAIN_ORDERS.all(reading, { of: customer.id }) : []
@@ -131,8 +129,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'POST /bizdata/customer/save': {
     right: ERP_EDIT,
     body: Saving({ id: PartyId }, CustomerForm),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body)
         ? ((await CUSTOMERS.seen(change, body.id)) ?? refuse('档案不存在，或无查看权限'))
         : undefined

@@ -83,8 +83,7 @@ export const overviews: Endpoints<
 
   'GET /sales/expenses': {
     right: ERP,
-    async run(reading) {
-      const { order = '' } = reading.query
+    async run(reading, { order = '' }) {
       return (await claimsFor(reading, order)).map(({ no, by, st, vals }) => ({
         no,
         by,
@@ -97,8 +96,8 @@ export const overviews: Endpoints<
 
   'GET /sales/made': {
     right: ERP,
-    async run(reading) {
-      const row = await ORDERS.get(reading, reading.query.order ?? '')
+    async run(reading, query) {
+      const row = await ORDERS.get(reading, query.order ?? '')
       const order = row && (await chainOrderOf(reading, row))
       const dispatched = row ? await dispatchedFor(reading, row.id) : []
       const isInHand = dispatched.some(

@@ -34,7 +34,7 @@ export const quotes: Endpoints<QuotesApi> = {
   'POST /quote/calc': {
     right: 'member',
     body: PrintJob,
-    async steps({ body, session }) {
+    async steps({ session }, body) {
       const price = priceOf(body, PARAMS)
       return session.seesPrices ? price : { quote: price.quote }
     },
@@ -43,9 +43,9 @@ export const quotes: Endpoints<QuotesApi> = {
   'POST /quote/save': {
     right: ERP_EDIT,
     body: NewQuote,
-    async run(change) {
-      const { total: cost, quote: sug } = priceOf(change.body.job, PARAMS)
-      const real = round(change.body.real, 0)
+    async run(change, body) {
+      const { total: cost, quote: sug } = priceOf(body.job, PARAMS)
+      const real = round(body.real, 0)
       const no = await QUOTES.newKey(change, (count) => `Q-${1000 + count}`)
       await submitQuote(change, { no, cus: '新报价客户', prod: '按算料参数', cost, sug, real })
       await audit(change, '提交报价', `${no} ${roundedYuan(real)}`)

@@ -21,8 +21,8 @@ export const replacing: Endpoints<Pick<ChainOrdersApi, 'POST /so/replace'>> = {
   'POST /so/replace': {
     right: CHAIN_EDIT,
     body: ByOrder,
-    async run(change) {
-      const order = await orderOf(change, change.body.order_id)
+    async run(change, { order_id }) {
+      const order = await orderOf(change, order_id)
       const again = toReplace(order)
       if (!again.some(Boolean)) refuse('没有要补发的退货')
       const isOpen = SO_STATES[order.status].open

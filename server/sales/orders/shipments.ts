@@ -36,8 +36,8 @@ type Own = 'GET /sales/shipped' | 'GET /fin/unbilled' | 'POST /sales/shipment/sa
 export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/shipped': {
     right: { module: ['mes', 'erp'] },
-    async run(reading) {
-      const found = await shipmentsWith(reading, reading.query)
+    async run(reading, query) {
+      const found = await shipmentsWith(reading, query)
       return found.map(({ no, cus, qty, at, wh, loc }) => ({ no, cus, qty, at, wh, loc }))
     },
   },
@@ -56,8 +56,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         const isAlike = body.order ? order === body.order : party === body.party && sku === body.sku
         return isAlike && `${order || '该客户'} 刚发过货（${no} ${item} ${qty}）`
       }),
-    async run(change) {
-      const { party, sku, whId, loc, st, confirmed, ...body } = change.body
+    async run(change, { party, sku, whId, loc, st, confirmed, ...body }) {
       const qtyN = round(body.qtyN, 6) || refuse('请填写出库数量')
       const { name, unit, qty: held } = (await stockAt(change, sku, whId)) ?? refuse('该仓库无此物料库存')
       const warehouse = await warehouseOf(change, whId)

@@ -18,8 +18,8 @@ export const phoneProofs: Endpoints<
   'POST /auth/sendcode': {
     right: 'everyone',
     body: Phone,
-    async steps(request) {
-      await sendCode(request, request.body.phone)
+    async steps(request, { phone }) {
+      await sendCode(request, phone)
       if (hasSmsGateway()) return null
       return new Beside<'POST /auth/sendcode'>(
         { msg: '系统未配置短信网关，验证码显示在服务器的终端里' },
@@ -31,8 +31,8 @@ export const phoneProofs: Endpoints<
   'POST /auth/resetpwd': {
     right: 'everyone',
     body: NewPassword,
-    async steps(request) {
-      const { body, change } = request
+    async steps(request, body) {
+      const { change } = request
       const proof = await proveCode(request, body.phone, body.code)
       const password = await hashPassword(body.password)
       await change(async ({ sql }) => {
@@ -50,8 +50,8 @@ export const phoneProofs: Endpoints<
   'POST /auth/changephone': {
     right: 'member',
     body: NewPhone,
-    async steps(request) {
-      const { sql, change, session, body } = request
+    async steps(request, body) {
+      const { sql, change, session } = request
       const [user] = await sql<{ phone: string | null }>`select phone from users where id = ${session.user}`
       if (!user?.phone) return refuse('当前账号未绑定手机，请联系管理员')
       if (user.phone === body.newPhone) return refuse('新手机号与当前绑定的相同')
@@ -69,7 +69,7 @@ export const phoneProofs: Endpoints<
   'POST /auth/newphone': {
     right: 'member',
     body: PhoneAnswer,
-    async run({ sql, session, body }) {
+    async run({ sql, session }, body) {
       const { company, user } = session
       const [asked] = await sql`
         select 1 as one from members where company = ${company} and user_id = ${user} and new_phone = ${body.phone}`

@@ -17,8 +17,8 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
   'POST /company/register': {
     right: 'everyone',
     body: Registration,
-    async steps(request) {
-      const { body, change } = request
+    async steps(request, body) {
+      const { change } = request
       const industry = INDUSTRIES.find(({ code }) => code === body.industry)
       if (body.industry && !industry) refuse('没有这个行业，请重新选择')
       const name = checkedName(body.name, '管理员姓名')

@@ -26,7 +26,7 @@ export const desktop: Endpoints<
   'POST /qrlogin/new': {
     right: 'everyone',
     body: WaitingDevice,
-    async steps({ change, body, address }) {
+    async steps({ change, address }, body) {
       await countAttempt(change, `desktop ${address}`, { most: 3000, minutes: 10 })
       const ticket = randomBytes(16).toString('hex').toUpperCase()
       await change(async ({ sql }) => {
@@ -45,7 +45,7 @@ export const desktop: Endpoints<
 
   'GET /qrlogin/poll': {
     right: 'everyone',
-    async steps({ sql, change, query }) {
+    async steps({ sql, change }, query) {
       const code = codeOf(query.ticket ?? '')
       const [waiting] = await sql<{ user_id: number | null }>`
         select user_id from desktop_tickets where code = ${code} and expires_at >= ${Date.now()}`
@@ -66,7 +66,7 @@ export const desktop: Endpoints<
   'POST /qrlogin/scan': {
     right: 'member',
     body: Scanned,
-    async steps({ change, session, body }) {
+    async steps({ change, session }, body) {
       await countAttempt(change, `scan ${session.user}`, { most: 30, minutes: 10 })
       await change(async ({ sql }) => {
         const [confirmed] = await sql`

@@ -55,8 +55,7 @@ export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/submit': {
     right: { module: 'wms', edit: true },
     body: NewCount,
-    async run(change) {
-      const { wh, by, lines } = change.body
+    async run(change, { wh, by, lines }) {
       const warehouse = await warehouseOf(change, wh)
       const diffs = lines
         .map(({ sku, sys, real }) => ({ sku, wh, sys, real, diff: round(real - sys, 6) }))
@@ -83,12 +82,12 @@ export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/approve': {
     right: decide,
     body: ByNumber,
-    async passes(change) {
-      const { byId, filedBy } = (await STOCK_COUNTS.get(change, change.body.no)) ?? {}
+    async passes(change, { no }) {
+      const { byId, filedBy } = (await STOCK_COUNTS.get(change, no)) ?? {}
       return [byId, filedBy]
     },
-    async run(change) {
-      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+    async run(change, { no }) {
+      const count = (await STOCK_COUNTS.get(change, no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
       if (!count.diffs.length) refuse('该盘点单无差异明细')
       // What was missing then is a loss of that month, whenever somebody approves the count.
@@ -107,10 +106,10 @@ export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/reject': {
     right: decide,
     body: Rejection,
-    async run(change) {
-      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+    async run(change, body) {
+      const count = (await STOCK_COUNTS.get(change, body.no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
-      const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
+      const reason = body.reason.trim() || refuse('驳回必须填写原因')
       await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`, {
         day: count.at,

@@ -42,9 +42,9 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
     right: edit,
     body: Booking,
     again: true,
-    async run(change) {
-      const row = await book(change, change.body)
-      const { out } = DOCUMENT_KINDS[change.body.kind]
+    async run(change, body) {
+      const row = await book(change, body)
+      const { out } = DOCUMENT_KINDS[body.kind]
       return { ...row, all: out ? (await levelOf(change, row.sku)).qty : row.qty }
     },
   },
@@ -52,8 +52,8 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/price': {
     right: { ...edit, prices: true },
     body: Editing(ById.properties, DocumentPrice),
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [paper] = await sql<Columns>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
       const { id, no, sku, mat, qty, cost } = paper ?? refuse('单据不存在')
@@ -67,8 +67,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
 
   'GET /wms/docs': {
     right: read,
-    async run(reading) {
-      const { sku, vid, touching, wh = '', before, limit } = reading.query
+    async run(reading, { sku, vid, touching, wh = '', before, limit }) {
       const page = {
         below: Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER,
         most: limitOf(limit, 5000, 100),

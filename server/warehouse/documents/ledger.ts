@@ -31,8 +31,8 @@ export const ledger: Endpoints<LedgerApi> = {
 
   'GET /stock/list': {
     right: 'member',
-    async run(reading) {
-      const { sql, session, query } = reading
+    async run(reading, query) {
+      const { sql, session } = reading
       const most = limitOf(query.limit, 200)
       const pattern = `%${(query.kw ?? '').trim().slice(0, 100).replace(/[!%_]/g, '!$&')}%`
       const from = Math.max(0, Math.trunc(Number(query.from)) || 0)

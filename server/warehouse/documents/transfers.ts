@@ -22,8 +22,8 @@ export const transfers: Endpoints<TransfersApi> = {
     right: { module: 'wms', edit: true },
     body: TransferFields,
     again: true,
-    async run(change) {
-      const asked = declared(TransferFields, change.body)
+    async run(change, body) {
+      const asked = declared(TransferFields, body)
       const { sku, fromWh, toWh, qty } = asked
       const row = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
       const { name, unit, loc, qty: held } = row
@@ -79,12 +79,11 @@ export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/receive': {
     right: { module: 'wms' },
     body: TransferArrival,
-    async stands(change) {
-      const transfer = await STOCK_TRANSFERS.get(change, change.body.no)
+    async stands(change, { no }) {
+      const transfer = await STOCK_TRANSFERS.get(change, no)
       return transfer && { qty: transfer.qty }
     },
-    async run(change) {
-      const { no, back, ...body } = change.body
+    async run(change, { no, back, ...body }) {
       const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       if (transfer.sent) refuse('在外加工的货，请用入库单登记回库')

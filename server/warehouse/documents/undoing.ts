@@ -45,8 +45,8 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/undo': {
     right: { module: 'wms', edit: true },
     body: RightQuantity,
-    async run(change) {
-      const { sql, session, body } = change
+    async run(change, body) {
+      const { sql, session } = change
       const [meant] = await sql<Paper>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
       const { no, at, undo, st, unit } = meant ?? refuse('单据不存在')

@@ -60,8 +60,8 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
 
   'GET /logi/sent': {
     right,
-    async run(reading) {
-      const goods = await sentBy(reading, reading.query.no ?? '')
+    async run(reading, { no }) {
+      const goods = await sentBy(reading, no ?? '')
       return { ...goods, note: (await noteFor(reading, goods))?.id }
     },
   },
@@ -90,8 +90,8 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
     right,
     body: NewLogisticsOrder,
     again: true,
-    async run(change) {
-      const asked = declared(NewLogisticsOrder, change.body)
+    async run(change, body) {
+      const asked = declared(NewLogisticsOrder, body)
       const carrier = (await CARRIERS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')
       const items = asked.items.filter(({ name }) => name.trim())
       if (!items.length) refuse('请至少填写一行商品明细')
@@ -128,12 +128,12 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
   'POST /logi/order/status': {
     right,
     body: LogisticsStep,
-    async run(change) {
-      const { id, status } = change.body
+    async run(change, body) {
+      const { id, status } = body
       const order = (await LOGISTICS_ORDERS.get(change, id)) ?? refuse('发货单不存在，可能已被删除')
       const st = nextStep(order.st) ?? refuse('该单已签收，流程结束')
       if (status !== st) refuse(`该单状态为「${order.st}」，下一步是「${st}」`)
-      const trackingNo = change.body.trackingNo.trim() || order.trackingNo
+      const trackingNo = body.trackingNo.trim() || order.trackingNo
       await LOGISTICS_ORDERS.put(
         change,
         tracked({ ...order, st, trackingNo }, change.session.name, timeText()),

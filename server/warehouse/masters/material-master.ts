@@ -43,8 +43,8 @@ export const materials: Endpoints<MaterialsApi> = {
   'POST /mat/save': {
     right,
     body: NewMaterial,
-    async run(change) {
-      const { kg, ...body } = declared(NewMaterial, change.body)
+    async run(change, sent) {
+      const { kg, ...body } = declared(NewMaterial, sent)
       const { unit, min, cat } = body
       const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
@@ -67,12 +67,12 @@ export const materials: Endpoints<MaterialsApi> = {
   'POST /mat/edit': {
     right,
     body: Editing({ sku: Filled('物料编码'), kg: UnitWeight }, MaterialFields),
-    async run(change) {
-      const { sku, kg } = change.body
+    async run(change, body) {
+      const { sku, kg } = body
       const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
       const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
       const edited = trimmed(
-        await MATERIALS.edited(change, sku, MaterialFields, change.body, {
+        await MATERIALS.edited(change, sku, MaterialFields, body, {
           vid: (id) => vendors.get(id),
         }),
       )

@@ -17,8 +17,7 @@ export const priceRights: Endpoints<PriceRightsApi> = {
   'POST /stock/perm/set': {
     right: RUNS_COMPANY,
     body: PriceRightEdit,
-    async run(change) {
-      const { user_id, see_price } = change.body
+    async run(change, { user_id, see_price }) {
       const [member] = await change.sql<PriceRight>`update members set see_price = ${see_price}
         where company = ${change.session.company} and user_id = ${user_id} returning name, role`
       if (!member) refuse('成员不存在')

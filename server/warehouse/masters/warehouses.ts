@@ -30,8 +30,8 @@ export const warehouses: Endpoints<WarehousesApi> = {
   'POST /wms/warehouse/save': {
     right: KEEPING,
     body: NewWarehouse,
-    async run(change) {
-      const body = declared(NewWarehouse, change.body)
+    async run(change, sent) {
+      const body = declared(NewWarehouse, sent)
       const warehouse = await WAREHOUSES.put(change, {
         ...body,
         name: checkedName(body.name, '仓库名称'),
@@ -50,8 +50,7 @@ export const warehouses: Endpoints<WarehousesApi> = {
   'POST /wms/warehouse/use': {
     right: KEEPING,
     body: WarehouseUse,
-    async run(change) {
-      const { id, bad } = change.body
+    async run(change, { id, bad }) {
       const warehouse = await WAREHOUSES.put(change, { ...(await warehouseOf(change, id)), bad })
       await audit(change, '更改仓库用途', `${warehouse.name} ${bad ? '放不能用的货' : '放可用的货'}`)
     },

@@ -57,7 +57,7 @@ export const batches: Endpoints<BatchesApi> = {
 
   'GET /inv/moves': {
     right: SEES_BATCHES,
-    async run({ sql, session, query }) {
+    async run({ sql, session }, query) {
       const kw = (query.kw ?? '').trim().toLowerCase()
       const moves = await sql<BatchMove>`
         with named as (
@@ -78,10 +78,10 @@ export const batches: Endpoints<BatchesApi> = {
     right: KEEPS_BATCHES,
     body: NewReceipt,
     stands: (change) => sameMove(change, change.body.qty),
-    async run(change) {
+    async run(change, body) {
       const receipt = {
-        ...declared(BatchReceipt, change.body),
-        sku: await codeMeant(change, change.body.sku),
+        ...declared(BatchReceipt, body),
+        sku: await codeMeant(change, body.sku),
       }
       const { sku, qty } = receipt
       if (await describeBatch(change, receipt)) {
@@ -100,9 +100,9 @@ export const batches: Endpoints<BatchesApi> = {
     right: KEEPS_BATCHES,
     body: NewIssue,
     stands: (change) => sameMove(change, -change.body.qty),
-    async run(change) {
-      const { qty } = change.body
-      const sku = await codeMeant(change, change.body.sku)
+    async run(change, body) {
+      const { qty } = body
+      const sku = await codeMeant(change, body.sku)
       const issued = await issueBatches(change, { sku, qty })
       await audit(change, '批次出库', `${sku} ${qty}`)
       return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }

@@ -60,8 +60,7 @@ export const answers: Endpoints<AnswersApi> = {
 
   'GET /ai/agg': {
     right: { role: 'manager', module: 'mes' },
-    async run(reading) {
-      const { type } = reading.query
+    async run(reading, { type }) {
       if (type !== 'machine' && type !== 'worker' && type !== 'op') refuse('没有这种排名')
       return { list: await ranking(reading, type) }
     },

@@ -44,8 +44,7 @@ export const learning: Endpoints<LearningApi> = {
   'POST /ai/alias/save': {
     right: TEACHERS,
     body: Phrase,
-    async run(change) {
-      const { q, intent } = change.body
+    async run(change, { q, intent }) {
       if (!stripped(q) && intent !== 'none') refuse('这句话只有标点，学不了')
       const { company } = change.session
       await putRow(change.sql, 'assistant_phrases', { company, q }, { intent, id: newId() })
@@ -56,7 +55,7 @@ export const learning: Endpoints<LearningApi> = {
   'POST /ai/learn': {
     right: 'member',
     body: Asked,
-    async run({ sql, session: { company, user, role, dept }, body: { q, intent, ok } }) {
+    async run({ sql, session: { company, user, role, dept } }, { q, intent, ok }) {
       await sql`insert into assistant_log (company, id, user_id, role, dept, q, intent, ok, at)
         values (${company}, ${newId()}, ${user}, ${role}, ${dept}, ${q}, ${intent}, ${ok}, ${Date.now()})`
     },

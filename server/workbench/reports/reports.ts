@@ -21,8 +21,8 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /report/table': {
     right,
-    async run(reading) {
-      const report = REPORTS.find(({ k }) => k === reading.query.k) ?? refuse('无数据')
+    async run(reading, query) {
+      const report = REPORTS.find(({ k }) => k === query.k) ?? refuse('无数据')
       demand(reading.session, report.source)
       return { headings: report.headings, rows: await report.rows(reading) }
     },

@@ -68,8 +68,7 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /fin/asset/save': {
     right: EDIT,
     body: Saving({ id: Id }, AssetFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const holders = await holdersOf(change)
       const before = isEdit(body) ? await assetOf(change, body.id) : undefined
       const opened = before && holders.shown(before)
@@ -114,8 +113,8 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /fin/asset/del': {
     right: EDIT,
     body: ById,
-    async run(change) {
-      const asset = await assetOf(change, change.body.id)
+    async run(change, { id }) {
+      const asset = await assetOf(change, id)
       const { code, name } = asset
       await FIXED_ASSETS.put(change, { ...asset, disposed: dayText() })
       await audit(change, '删除固定资产', `${code} ${name}`)
@@ -124,8 +123,8 @@ export const assets: Endpoints<AssetsApi> = {
 
   'GET /fin/asset/dep': {
     right: READ,
-    async run(reading) {
-      const period = checkedPeriod(reading.query.period)
+    async run(reading, query) {
+      const period = checkedPeriod(query.period)
       const rows = await reading.sql<{ asset: number; amount: number; acc: number }>`
         select asset, sum(case when period = ${period} then amount else 0 end) as amount, sum(amount) as acc
         from fin_depreciations where company = ${reading.session.company} and period <= ${period}
@@ -144,9 +143,9 @@ export const assets: Endpoints<AssetsApi> = {
   'POST /fin/asset/depreciate': {
     right: EDIT,
     body: OfPeriod,
-    async run(change) {
-      const run = await depreciate(change, checkedPeriod(change.body.period))
-      if (run.count) await audit(change, '计提折旧', `${change.body.period} ${run.count} 项 ${run.vno}`)
+    async run(change, { period }) {
+      const run = await depreciate(change, checkedPeriod(period))
+      if (run.count) await audit(change, '计提折旧', `${period} ${run.count} 项 ${run.vno}`)
       return run
     },
   },

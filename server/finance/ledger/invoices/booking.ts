@@ -29,9 +29,8 @@ type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   'GET /fin/invoice/to-book': {
     right: EDIT,
-    async run(reading) {
+    async run(reading, { uses, paid, month }) {
       const open = (await openInvoices(reading)).filter(isBookable)
-      const { uses, paid, month } = reading.query
       const choices = { uses: choicesIn(uses), paid: choicesIn(paid), month }
       const { all, now: _, ...figures } = await toBook(reading, open, choices)
       const last = await lastMonth(reading)
@@ -59,18 +58,18 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   'POST /fin/invoice/to-voucher': {
     right: EDIT,
     body: InvoicesToBook,
-    async stands(change) {
+    async stands(change, body) {
       const open = await openOnes(change)
       if (!open.length) return undefined
-      const { newest, pays } = await toBook(change, open, change.body)
-      const isNewer = newest > change.body.seen.newest
+      const { newest, pays } = await toBook(change, open, body)
+      const isNewer = newest > body.seen.newest
       return { newest, pays, why: isNewer ? '刚有新的付款登记' : `这次要付的金额变为 ${yuan(pays)}` }
     },
-    async run(change) {
-      const { month } = change.body
+    async run(change, body) {
+      const { month } = body
       if (month && month !== (await lastMonth(change))) refuse(`${month} 已结转损益，发票请记入本月`)
       if (month) countOn(change, closingDay(month))
-      const { all, now, pays } = await toBook(change, await openOnes(change), change.body)
+      const { all, now, pays } = await toBook(change, await openOnes(change), body)
       // Two people may have chosen one delivery for two invoices, or somebody has deleted an entry since.
       const gone = all.find(({ isGone }) => isGone)
       if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)

@@ -58,8 +58,7 @@ type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'GET /fin/invoice/list': {
     right: READ,
-    async run(reading) {
-      const { month = '', newest } = reading.query
+    async run(reading, { month = '', newest }) {
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       const most = month ? ALL : limitOf(newest, ALL)
@@ -85,8 +84,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'POST /fin/invoice/save': {
     right: EDIT,
     body: Saving({ id: Id }, InvoiceDraft),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const old = isEdit(body) ? await invoiceOf(change, body.id) : undefined
       const fields = fieldsOf(isEdit(body) ? edited<InvoiceDraft>(InvoiceDraft, old!, body) : body)
       const { errs } = await verdictOn(change, old?.id ?? 0, fields)
@@ -105,8 +103,8 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'POST /fin/invoice/del': {
     right: EDIT,
     body: ById,
-    async run(change) {
-      const { id, number, expense_id } = await invoiceOf(change, change.body.id)
+    async run(change, body) {
+      const { id, number, expense_id } = await invoiceOf(change, body.id)
       if (expense_id) refuse('发票已入账，请先删除它的凭证')
       await change.sql`delete from fin_invoices where company = ${change.session.company} and id = ${id}`
       await audit(change, '删除发票', number)
@@ -116,9 +114,9 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
   'POST /fin/invoice/verify': {
     right: EDIT,
     body: ByIds,
-    async run(change) {
+    async run(change, { ids }) {
       const results: { status: InvoiceStatus }[] = []
-      for (const invoice of await chosen(change, change.body.ids)) {
+      for (const invoice of await chosen(change, ids)) {
         const { errs, warns } = faultsOf(invoice)
         const faults = [...errs, ...warns].join('；')
         const status = faults ? INVOICE.failed : INVOICE.verified

@@ -75,8 +75,8 @@ export const lineSide: Endpoints<LineSideApi> = {
 
   'GET /lineside/ledger': {
     right: read,
-    async run(reading) {
-      const newest = limitOf(reading.query.limit, MOST_IN_WINDOW, 20)
+    async run(reading, { limit }) {
+      const newest = limitOf(limit, MOST_IN_WINDOW, 20)
       const outputs = await SEMI_OUTPUTS.all(reading, { newest })
       // An assembly without semi-finished parts leaves no row, so more of them are read than are shown.
       const assemblies = await ASSEMBLIES.all(reading, { newest: 5 * newest })
@@ -101,8 +101,8 @@ export const lineSide: Endpoints<LineSideApi> = {
         const isAlike = isSame && isTheirs && qty === entered && wo === (body.wo || '—')
         return isAlike && `${by} 刚录入过 ${name} ${qty} ${unit}（${no}）`
       }),
-    async run(change) {
-      const { body, session } = change
+    async run(change, body) {
+      const { session } = change
       if (body.qty <= 0) refuse('请填写产出数量')
       const held = body.sku ? await stockAt(change, body.sku, LINE_STORE) : await semiNamed(change, body)
       const { sku, name, unit } = held ?? refuse('请选择有效半成品')
@@ -138,12 +138,12 @@ export const lineSide: Endpoints<LineSideApi> = {
     right: edit,
     body: LineAssembly,
     stands: (change) => sameAssembly(change, change.body.fg, change.body.qty),
-    async run(change) {
-      const { qty } = change.body
+    async run(change, body) {
+      const { qty } = body
       if (qty <= 0) refuse('请填写组装数量')
-      const { fg } = change.body
+      const { fg } = body
       const good = (await finishedGoods(change)).find((each) => each.sku === fg) ?? refuse('请选择成品')
-      const { id: wh } = await goodsStore(change, change.body.wh)
+      const { id: wh } = await goodsStore(change, body.wh)
       const routing = routingOf(await ASSEMBLY_ROUTINGS.all(change), good.sku)
       const stock = await usableStock(change)
       const needs = assemblyNeeds(partsOf(good, routing), stock, await WEIGHTS.all(change), qty)
@@ -197,15 +197,15 @@ export const lineSide: Endpoints<LineSideApi> = {
     right: edit,
     body: SimpleAssembly,
     stands: (change) => sameAssembly(change, change.body.fg, change.body.made),
-    async run(change) {
-      const { used, made, fg: sku } = change.body
+    async run(change, body) {
+      const { used, made, fg: sku } = body
       if (used <= 0) refuse('请填写半成品消耗数量')
       if (made <= 0) refuse('请填写成品产出数量')
-      const semi = (await stockAt(change, change.body.semi, LINE_STORE)) ?? refuse('线边仓无该半成品')
+      const semi = (await stockAt(change, body.semi, LINE_STORE)) ?? refuse('线边仓无该半成品')
       if (used > semi.qty) refuse(`半成品不足：现有 ${semi.qty} ${semi.unit}`)
       const rows = await rowsOf(change, sku)
       if (!rows.some(isFinishedGood)) refuse('请选择成品')
-      const { id: wh, name: store } = await goodsStore(change, change.body.wh)
+      const { id: wh, name: store } = await goodsStore(change, body.wh)
       const { name } = rows[0]!
       const { unit } = rows.find((row) => row.wh === wh) ?? rows[0]!
 
@@ -245,8 +245,8 @@ export const lineSide: Endpoints<LineSideApi> = {
   'POST /lineside/output/undo': {
     right: edit,
     body: ByNumber,
-    async run(change) {
-      const output = (await SEMI_OUTPUTS.get(change, change.body.no)) ?? refuse('产出记录不存在，可能已撤回')
+    async run(change, body) {
+      const output = (await SEMI_OUTPUTS.get(change, body.no)) ?? refuse('产出记录不存在，可能已撤回')
       if (!isOwnOfToday(output, change.session.user)) demand(change.session, PLANNING)
       const { no, sku, name, qty, unit, date, at = date } = output
       const goods = { no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit } as const
@@ -267,8 +267,8 @@ export const lineSide: Endpoints<LineSideApi> = {
   'POST /asm/undo': {
     right: edit,
     body: ById,
-    async run(change) {
-      const assembly = await assemblyOf(change, change.body.id)
+    async run(change, body) {
+      const assembly = await assemblyOf(change, body.id)
       if (!isOwnOfToday(assembly, change.session.user)) demand(change.session, PLANNING)
       const { id, no, date, fg } = assembly
       const papers = await papersOf(change, `assembled ${id}`, date)

@@ -48,8 +48,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'POST /asm/routing/save': {
     right: edit,
     body: Saving(ByCode.properties, RoutingEntry),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body)
         ? ((await ASSEMBLY_ROUTINGS.get(change, body.code)) ?? refuse('组装工艺不存在'))
         : undefined
@@ -99,12 +98,12 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         const isSame = filedBy === session.user && art === body.art && qty === body.qty
         return isSame && `您刚报过 ${name} ${qty} ${unit}（${no}）`
       }),
-    async run(change) {
-      const { art, qty, hours, mode, rate } = change.body
+    async run(change, body) {
+      const { art, qty, hours, mode, rate } = body
       const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
-      const { wage, crew } = assemblyWage(routing, change.body)
+      const { wage, crew } = assemblyWage(routing, body)
       const unit = (await unitsOfGoods(change)).get(routing.prod) ?? '件'
       const month = `ARJ-${thisMonth().replace('-', '')}`
       const no = `${month}-${padded(await nextCount(change, month))}`
@@ -135,8 +134,8 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'POST /asm/report/undo': {
     right: edit,
     body: ByNumber,
-    async run(change) {
-      const report = (await ASSEMBLY_REPORTS.get(change, change.body.no)) ?? refuse('报工不存在，可能已撤回')
+    async run(change, body) {
+      const report = (await ASSEMBLY_REPORTS.get(change, body.no)) ?? refuse('报工不存在，可能已撤回')
       if (!isOwnOfToday(report, change.session.user)) demand(change.session, PLANNING)
       const { no, art, name, qty, unit, wage, date: day } = report
       await ASSEMBLY_REPORTS.remove(change, no)

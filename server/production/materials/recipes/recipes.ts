@@ -46,8 +46,8 @@ export const recipes: Endpoints<RecipesApi> = {
 
   'GET /bom/match': {
     right: read,
-    async run(reading) {
-      const found = await WORKORDERS.get(reading, reading.query.no ?? '')
+    async run(reading, query) {
+      const found = await WORKORDERS.get(reading, query.no ?? '')
       if (!found) return null
       const { no, prod, qty, unit } = found
       const recipe = await recipeFor(reading, found)
@@ -62,9 +62,9 @@ export const recipes: Endpoints<RecipesApi> = {
   'POST /bom/pick': {
     right: edit,
     body: RecipePick,
-    async run(change) {
-      const { wh, part } = change.body
-      const workOrder = await workOrderOf(change, change.body.no)
+    async run(change, body) {
+      const { wh, part } = body
+      const workOrder = await workOrderOf(change, body.no)
       await refuseStopped(change, { order: workOrder })
       const { no, order } = workOrder
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')

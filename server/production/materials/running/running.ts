@@ -38,8 +38,8 @@ export const running: Endpoints<RunningApi> = {
 
   'GET /mat/line-wages': {
     right: read,
-    async run(reading) {
-      const line = await LINES.get(reading, reading.query.line ?? '')
+    async run(reading, query) {
+      const line = await LINES.get(reading, query.line ?? '')
       const done = new Set(line?.steps.flatMap(({ does }) => does))
       const totals = await reading.sql<{
         rt: string
@@ -68,9 +68,9 @@ export const running: Endpoints<RunningApi> = {
   'POST /mat/step-state': {
     right: edit,
     body: NewState,
-    async run(change) {
-      const { step: id, st } = change.body
-      const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
+    async run(change, body) {
+      const { step: id, st } = body
+      const line = (await LINES.get(change, body.line)) ?? refuse('产线不存在')
       if (id === undefined) {
         for (const step of line.steps) await setState(change, line.id, step, st)
         await audit(change, '产线状态调整', `${line.name} 全部${st}`)
@@ -86,10 +86,10 @@ export const running: Endpoints<RunningApi> = {
     right: edit,
     body: NewDowntime,
     again: true,
-    async run(change) {
-      const { reason, from, to, note } = change.body
-      const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
-      const { step, at } = lineStepOf(line, change.body.step)
+    async run(change, body) {
+      const { reason, from, to, note } = body
+      const line = (await LINES.get(change, body.line)) ?? refuse('产线不存在')
+      const { step, at } = lineStepOf(line, body.step)
       const place = { at: stepKey(line.id, step), line: line.name, step: stepLabel(step, at) }
       const min = downMinutes(from, to)
       await DOWNTIME.put(change, {
@@ -113,8 +113,8 @@ export const running: Endpoints<RunningApi> = {
   'POST /mat/downtime/undo': {
     right: edit,
     body: ById,
-    async run(change) {
-      const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
+    async run(change, body) {
+      const record = (await DOWNTIME.get(change, body.id)) ?? refuse('停机记录不存在，可能已撤回')
       const { id, date, line, step, reason, from, to, min, filedBy } = record
       if (filedBy !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)

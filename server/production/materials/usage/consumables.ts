@@ -25,8 +25,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick': {
     right: edit,
     body: ByMaterial,
-    async run(change) {
-      const { mat, unit } = change.body
+    async run(change, { mat, unit }) {
       const row = pickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
       if (!row?.suggest) return refuse('线边仓库存充足，无需领料')
       const source = (await sourceOf(change, row)) ?? refuse(`原料仓无此物料：${row.name}`)

@@ -45,12 +45,12 @@ export const lots: Endpoints<LotsApi> = {
   'POST /lot/dispose': {
     right: { module: 'wms', edit: true },
     body: Disposal,
-    async run(change) {
-      const { id, way } = change.body
+    async run(change, body) {
+      const { id, way } = body
       const lot = (await allLots(change)).find((each) => each.id === id) ?? refuse('批次不存在')
       if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
       const { no, name, wh } = lot
-      const { qty = lot.qty } = change.body
+      const { qty = lot.qty } = body
       if (qty > lot.qty || (!qty && lot.qty)) refuse(`处置数量要大于 0，最多 ${lot.qty} ${lot.unit}`)
       const isPart = qty < lot.qty
       const leaves = way === '退货' || way === '报废'

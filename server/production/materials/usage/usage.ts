@@ -46,8 +46,7 @@ export const usage: Endpoints<UsageApi> = {
   'POST /mat/weight': {
     right: edit,
     body: NewWeight,
-    async run(change) {
-      const { mat, kg, unit } = change.body
+    async run(change, { mat, kg, unit }) {
       if (kg <= 0) refuse('请填写每单位重量')
       const { name } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
@@ -60,8 +59,7 @@ export const usage: Endpoints<UsageApi> = {
   'POST /mat/audit': {
     right: edit,
     body: NewAudit,
-    async run(change) {
-      const { line, step, mat, runH, actQty } = change.body
+    async run(change, { line, step, mat, runH, actQty }) {
       if (!actQty) refuse('请填写实称用量')
       const fed = (await fedLines(change)).find((each) => each.line.id === line)
       const use = fed && usesOf(fed).find((each) => fed.line.steps[each.at]!.id === step && each.mat === mat)

@@ -44,16 +44,14 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
   'POST /so/deliver': {
     right: CHAIN_EDIT,
     body: Delivery,
-    async stands(change) {
-      const { order_id, goods, seen } = change.body
+    async stands(change, { order_id, goods, seen }) {
       const { items } = await orderOf(change, order_id)
       // Whoever only bills what has left needn't know how much that is.
       return goods?.every((qty) => !qty)
         ? seen
         : { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
     },
-    async run(change) {
-      const { order_id, goods, close, confirmed, wh, anew } = change.body
+    async run(change, { order_id, goods, close, confirmed, wh, anew }) {
       const { stored, place } = await orderToSend(change, order_id, goods)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)

@@ -22,8 +22,8 @@ export const chainMaking: Endpoints<Pick<ChainOrdersApi, 'POST /so/to-wo'>> = {
   'POST /so/to-wo': {
     right: CHAIN_EDIT,
     body: ByOrder,
-    async run(change) {
-      const order = await orderOf(change, change.body.order_id)
+    async run(change, { order_id }) {
+      const order = await orderOf(change, order_id)
       // Where production makes the products, the parts that they lack are still made here.
       const dispatched = isDispatched(order)
       const wanted = dispatched ? [] : unplanned(order, await CHAIN_WORK.all(change, { of: order.id }))

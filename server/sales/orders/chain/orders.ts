@@ -56,8 +56,8 @@ export const chainOrders: Endpoints<
 > = {
   'GET /so/list': {
     right: CHAIN,
-    async run(reading) {
-      const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, reading.query.newest)
+    async run(reading, { newest }) {
+      const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, newest)
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
       const names = await namesOfCustomers(reading, await customersOf(reading, rows))
       const lackedBy = await missingParts(reading)
@@ -75,13 +75,13 @@ export const chainOrders: Endpoints<
 
   'GET /so/detail': {
     right: CHAIN,
-    async run(reading) {
-      const order = await orderOf(reading, Number(reading.query.id))
+    async run(reading, { id, wh }) {
+      const order = await orderOf(reading, Number(id))
       const wos = isDispatched(order)
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
-      const goods = await goodsFor(reading, order, reading.query.wh || undefined)
+      const goods = await goodsFor(reading, order, wh || undefined)
       return {
         order: orderSummary(order),
         items: order.items,
@@ -109,8 +109,7 @@ export const chainOrders: Endpoints<
         )
         return isTheirs && isAlike && `${customer_name} 刚下了相同的订单 ${order_no}`
       }),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const found = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)

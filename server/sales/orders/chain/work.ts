@@ -47,8 +47,8 @@ import { CHAIN_WORK, newestAndOpen, workSummary } from '../records'
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
     right: SEES_CHAIN_WORK,
-    async run(reading) {
-      const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
+    async run(reading, { newest }) {
+      const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, newest)
       const [running, made] = [await countRunning(reading), await countMadeInChain(reading)]
       return { list: (await withMaterials(reading, rows)).map(workSummary), running, made, more }
     },
@@ -56,8 +56,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
   'GET /wo/detail': {
     right: SEES_CHAIN_WORK,
-    async run(reading) {
-      const work = await workOf(reading, Number(reading.query.id))
+    async run(reading, { id }) {
+      const work = await workOf(reading, Number(id))
       const mats = []
       for (const { sku, name: mat_name, need_qty, issued_qty } of await toIssue(reading, work)) {
         const held = await usableRowsOf(reading, sku)
@@ -81,8 +81,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'POST /wo/issue': {
     right: MAKING,
     body: ChainIssue,
-    async run(change) {
-      const { wo_id, wh: only, part } = change.body
+    async run(change, { wo_id, wh: only, part }) {
       const work = await workOf(change, wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
@@ -104,20 +103,20 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'POST /wo/finish': {
     right: MAKING,
     body: Finish,
-    async stands(change) {
-      const work = await CHAIN_WORK.get(change, change.body.wo_id)
+    async stands(change, { wo_id }) {
+      const work = await CHAIN_WORK.get(change, wo_id)
       return work && { done_qty: work.done_qty }
     },
-    async run(change) {
-      const { wo_id, bad_qty, hours } = change.body
+    async run(change, body) {
+      const { wo_id, bad_qty, hours } = body
       const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
       const isSupplied = work.issued || (await PICKS.count(change, work.wo_no)) > 0
       if (work.mats.length && !isSupplied) refuse('该工单尚未领料，请先领料')
-      const qty = round(change.body.good_qty, 6)
+      const qty = round(body.good_qty, 6)
       if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
-      const wh = change.body.wh || GOODS_STORE
+      const wh = body.wh || GOODS_STORE
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
       const goods = goodsMadeBy(order, work, qty)
       const left = rest(leftOf(work), bad_qty)

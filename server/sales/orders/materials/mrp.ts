@@ -53,8 +53,7 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/calc': {
     right: MRP,
     body: TypedDemand,
-    async steps(reading) {
-      const { items, include_safe: safe } = reading.body
+    async steps(reading, { items, include_safe: safe }) {
       return reckon(reading, await typedDemand(reading, items), { safe })
     },
   },
@@ -62,8 +61,7 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/save': {
     right: MRP_EDIT,
     body: NewPlan,
-    async run(change) {
-      const { title, items, include_safe: safe } = change.body
+    async run(change, { title, items, include_safe: safe }) {
       const lines = items.map(({ product_code, qty, due_date }) => ({ product_code, qty, due_date }))
       const demand = await typedDemand(change, lines)
       const { rows } = await reckon(change, demand, { safe })
@@ -87,8 +85,7 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/to-po': {
     right: ORDERING,
     body: PlanPurchase,
-    async run(change) {
-      const { plan_id, skus } = change.body
+    async run(change, { plan_id, skus }) {
       const { plan, po_no, of_orders, items, rows, safe } = await planOf(change, plan_id)
       if (po_no) refuse(`该计划已生成采购单 ${po_no}`)
       const short = rows.filter((row) => isShort(row) && (!skus || skus.includes(row.sku)))
@@ -119,8 +116,8 @@ export const mrp: Endpoints<PlansApi> = {
 
   'GET /mrp/detail': {
     right: MRP,
-    async run(reading) {
-      const { plan, items, rows } = await planOf(reading, Number(reading.query.id ?? 0))
+    async run(reading, { id }) {
+      const { plan, items, rows } = await planOf(reading, Number(id ?? 0))
       return { plan, items, rows }
     },
   },
@@ -128,8 +125,8 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/del': {
     right: MRP_EDIT,
     body: ById,
-    async run(change) {
-      const { plan } = await planOf(change, change.body.id)
+    async run(change, { id }) {
+      const { plan } = await planOf(change, id)
       await change.sql`delete from material_plans where company = ${change.session.company} and id = ${plan.id}`
       await audit(change, '删除物料计划', plan.plan_no)
     },

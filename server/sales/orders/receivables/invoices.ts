@@ -88,10 +88,9 @@ async function partsOf(change: Acting, { id, name }: Customer, total: number) {
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/invoice-totals': {
     right: SEES_INVOICES,
-    async run(reading) {
+    async run(reading, { month }) {
       const all = await invoiced(reading)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
-      const { month } = reading.query
       const inMonth = (day?: string) => Boolean(month && day?.startsWith(month))
       const ofMonth = [
         ...all.filter(({ st, at, reversedAt }) => (INVOICE_STATES[st].issued || reversedAt) && inMonth(at)),
@@ -125,9 +124,9 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         const isAlike = party === body.party && order === body.order && counts({ st })
         return isAlike && `${order || '该客户'} 刚申请过开票（${id} 价税合计 ${roundedYuan(total)}）`
       }),
-    async run(change) {
-      const { party, order, taxRate, left, title, confirmed } = change.body
-      const amt = round(change.body.amt) || refuse('请输入金额')
+    async run(change, body) {
+      const { party, order, taxRate, left, title, confirmed } = body
+      const amt = round(body.amt) || refuse('请输入金额')
       const customer = await customerOf(change, party)
       const cited = await citedOrder(change, customer, order)
       const { tax, total: asked } = taxOf(amt, taxRate, left)
@@ -167,8 +166,8 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'POST /sales/invoice/issue': {
     right: INVOICING,
     body: ByInvoice,
-    async run(change) {
-      const invoice = await moveOn(change, change.body.id, '待开票', '已开票')
+    async run(change, body) {
+      const invoice = await moveOn(change, body.id, '待开票', '已开票')
       const { id, cus, total, byId } = invoice
       if (byId && byId !== change.session.user)
         await notify(
@@ -186,8 +185,8 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'POST /sales/invoice/withdraw': {
     right: INVOICING,
     body: ByInvoice,
-    async run(change) {
-      const invoice = await invoiceIn(change, change.body.id, '待开票')
+    async run(change, body) {
+      const invoice = await invoiceIn(change, body.id, '待开票')
       const { id, cus, total, byId } = invoice
       await INVOICES.remove(change, id)
       await followOrders(change, invoice)
@@ -201,8 +200,8 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'POST /sales/invoice/reverse': {
     right: INVOICING,
     body: ByInvoice,
-    async run(change) {
-      const invoice = await moveOn(change, change.body.id, '已开票', '已红冲')
+    async run(change, body) {
+      const invoice = await moveOn(change, body.id, '已开票', '已红冲')
       const { id, title } = invoice
       await audit(change, '红冲发票', id)
       const told = new Set([...(await whoSeesTo(change, ISSUING)), ...(await whoSells(change, invoice))])

@@ -21,14 +21,14 @@ export const payments: Endpoints<
   'POST /sales/payment/save': {
     right: RECEIVING,
     body: NewPayment,
-    async stands(change) {
-      const customer = await CUSTOMERS.get(change, change.body.party)
+    async stands(change, { party }) {
+      const customer = await CUSTOMERS.get(change, party)
       return customer && { back: customer.back }
     },
-    async run(change) {
-      const { party, way, note, confirmed } = change.body
-      const amount = round(change.body.amount) || refuse('请输入有效回款金额')
-      const at = chosenDay(change, change.body.at, '日期')
+    async run(change, body) {
+      const { party, way, note, confirmed } = body
+      const amount = round(body.amount) || refuse('请输入有效回款金额')
+      const at = chosenDay(change, body.at, '日期')
       if (at > dayText()) refuse('日期不能晚于今天')
       const customer = await customerOf(change, party)
       const due = cusDue(customer)
@@ -55,8 +55,8 @@ export const payments: Endpoints<
   'POST /sales/payment/keep': {
     right: RECEIVING,
     body: ByPayment,
-    async run(change) {
-      const { goesBack: _, ...payment } = await paymentOf(change, change.body.no)
+    async run(change, { no }) {
+      const { goesBack: _, ...payment } = await paymentOf(change, no)
       await PAYMENTS.put(change, payment)
       await settleNoticesOf(change, '应收', payment.no)
       await payBills(change, payment, dayText())
@@ -67,12 +67,11 @@ export const payments: Endpoints<
   'POST /sales/payment/refund': {
     right: RECEIVING,
     body: Refund,
-    async stands(change) {
-      const { advance } = await paymentOf(change, change.body.no)
+    async stands(change, { no }) {
+      const { advance } = await paymentOf(change, no)
       return { advance, why: `这笔回款多收的金额已变为 ${yuan(advance)}` }
     },
-    async run(change) {
-      const { no, amount, way } = change.body
+    async run(change, { no, amount, way }) {
       const payment = await paymentOf(change, no)
       const { advance } = payment
       if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')

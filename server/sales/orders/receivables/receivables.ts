@@ -160,8 +160,8 @@ async function invoicedTooMuch(reading: InCompany, { party, order_no }: Bill) {
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
-    async run(reading) {
-      const bills = await mostUrgent(reading, limitOf(reading.query.most, MOST_IN_WINDOW, SHOWN))
+    async run(reading, { most }) {
+      const bills = await mostUrgent(reading, limitOf(most, MOST_IN_WINDOW, SHOWN))
       const debtors = await customersOf(reading, bills)
       const customers = new Map(debtors.map((customer) => [customer.id, customer]))
       const names = await namesOfCustomers(reading, debtors)
@@ -212,8 +212,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'POST /ar/save': {
     right: EDIT,
     body: Saving({ id: Id }, ReceivableFields),
-    async run(change) {
-      const { body } = change
+    async run(change, body) {
       const before = isEdit(body) ? await billOf(change, body.id) : undefined
       const own = before && (await CUSTOMERS.get(change, before.party))
       const opened = before && {
@@ -274,8 +273,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'POST /ar/del': {
     right: EDIT,
     body: ById,
-    async run(change) {
-      const bill = await billOf(change, change.body.id)
+    async run(change, { id }) {
+      const bill = await billOf(change, id)
       const sale = soldCents(bill) && bill.unsold !== null ? await saleOf(change, bill) : undefined
       const isBack = sale && (await isAllBack(change, bill))
       if (sale && !isBack && !bill.typed_by)
@@ -297,18 +296,18 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'POST /ar/receive': {
     right: EDIT,
     body: Receipt,
-    async stands(change) {
-      const bill = await billOf(change, change.body.id)
+    async stands(change, { id }) {
+      const bill = await billOf(change, id)
       return paidBack(bill, await CUSTOMERS.get(change, bill.party))
     },
-    async run(change) {
-      const bill = await billOf(change, change.body.id)
+    async run(change, body) {
+      const bill = await billOf(change, body.id)
       const { bal } = shownBill(bill)
       if (!bal) refuse('这笔应收已结清')
-      const amount = round(typedFigure(change.body.amount, '收款金额')) || refuse('收款金额要大于 0')
+      const amount = round(typedFigure(body.amount, '收款金额')) || refuse('收款金额要大于 0')
       if (amount > bal) refuse(`收款金额不能大于应收余额 ${roundedYuan(bal)}`)
-      const { way = '银行转账' } = change.body
-      const at = chosenDay(change, change.body.at ?? '', '收款日期')
+      const { way = '银行转账' } = body
+      const at = chosenDay(change, body.at ?? '', '收款日期')
       if (at > dayText()) refuse('收款日期不能晚于今天')
       await receive(change, bill, { amount, at, way })
       return { status: amount === bal ? 2 : 1 }
