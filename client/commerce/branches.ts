@@ -48,9 +48,9 @@ export function vStore(): Promise<void> {
         apiGet('/store/list'),
         apiGet(`/store/orders?store_id=${chosenStore}&limit=${ordersReach.newest}`),
       ),
-    content([list, orders], { draw }) {
+    content([list, orders]) {
       stores = list
-      return ordersTab(orders, draw)
+      return () => ordersTab(orders)
     },
   })
 }
@@ -82,8 +82,8 @@ function orderForm() {
   })
 }
 
-function ordersTab(orders: BranchOrder[], draw: () => void) {
-  const toggleForm = () => ((newOrder = newOrder ? undefined : orderForm()), draw())
+function ordersTab(orders: BranchOrder[]) {
+  const toggleForm = () => (newOrder = newOrder ? undefined : orderForm())
   const entering = newOrder?.view(
     '保存订单',
     async ({ store_id = 0, qty = 0, price = 0, need_date, ...texts }) => {

@@ -22,8 +22,9 @@ export function vISV() {
   return service({
     head: { title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
-    content([overview, merchants, orders], { draw }) {
-      const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
+    content([overview, merchants, orders]) {
+      commission ??= rateForm(overview.rate)
+      const saving = commission.view('保存', ({ rate = 0 }) =>
         saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存' }),
       )
       const contents = {
@@ -31,10 +32,10 @@ export function vISV() {
         orders: rows(orders.list, paymentRow, '还没有已支付订单'),
         cfg: [card('分润比例', saving), card('微信支付', weChatSettings())],
       }
-      return [
+      return () => [
         figures(overview),
         callout('本系统不经手在线付款，客户到店付或货到付款，所以交易额与分润为 0', 'amber'),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), draw())),
+        tabs(TABS, openTab, (tab) => (openTab = tab)),
         contents[openTab],
       ]
     },

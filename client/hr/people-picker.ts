@@ -61,7 +61,6 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
     ])
     function togglePick(no: string) {
       if (!chosen.delete(no)) chosen = isMany ? chosen.add(no) : new Set([no])
-      box.redraw()
     }
     const line = (each: string | Employee) =>
       typeof each === 'string'
@@ -75,7 +74,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
     const confirmChoice = () => (chosen.size ? (take([...chosen]), box.close()) : say('请至少选择 1 名员工'))
     return stack(
       note(`${isMany ? '可多选' : '单选模式，选 1 人'} · 已选 ${chosen.size} 人`),
-      search(query, '搜索姓名 / 工号 / 部门', (text) => ((query = text), box.redraw())),
+      search(query, '搜索姓名 / 工号 / 部门', (text) => (query = text)),
       rows(lines, line, '没有匹配的员工'),
       actionBar(button('取消', box.close), button(`确定（${chosen.size}）`, confirmChoice, 'main')),
     )

@@ -44,7 +44,7 @@ export async function vRosterHome() {
         none: '全部班组',
       }),
     },
-    (chosen) => ((filter = chosen), draw()),
+    (chosen) => (filter = chosen),
   )
   const shiftRow = (shift: Shift) =>
     row({
@@ -55,10 +55,9 @@ export async function vRosterHome() {
         plans &&
         html`<button class="icon" aria-label="删除排班" @click=${() => deleteShift(shift)}>✕</button>`,
     })
-
-  function draw() {
+  drawPage(() => {
     const shown = shifts.filter(({ date, bz }) => (filter.date ?? date) === date && (filter.bz ?? bz) === bz)
-    drawPage(
+    return [
       {
         back: backTo('返回', 'vMine'),
         title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
@@ -67,9 +66,8 @@ export async function vRosterHome() {
       section('', choice.fields()),
       plans && adding('＋ 排班', vRosterNew),
       card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 async function vRosterNew() {

@@ -1,4 +1,5 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
+import { following } from './following'
 import type { typing } from './half-written'
 import { html, type View } from './page'
 import { render } from './render'
@@ -29,7 +30,7 @@ const layers = new WeakMap<Element, Layer>()
 /** What it asked for is done. */
 export const closeLayer = (dialog: Element) => layers.get(dialog)?.close()
 
-/** Puts a layer over the page. `view` is asked at each drawing, and given the layer. */
+/** Puts a layer over the page. `view` is asked at each drawing, and given the layer: nothing that it holds begins there. */
 export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, closed }: Options = {}): Layer {
   if (id) open.get(id)?.leave()
   const dialog = document.createElement('dialog')
@@ -45,6 +46,7 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
       if (!dialog.isConnected) return
       dialog.close()
       dialog.remove()
+      following.delete(self.redraw)
       if (id && open.get(id) === self) open.delete(id)
       holdPage()
       closed?.()
@@ -69,6 +71,7 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   })
   layers.set(dialog, self)
   self.redraw()
+  following.add(self.redraw)
   document.body.append(dialog)
   dialog.showModal()
   if (id) open.set(id, self)

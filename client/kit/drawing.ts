@@ -2,6 +2,7 @@
 import { noChange } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+import { following } from './following'
 import { html, type View } from './page'
 
 /** The field in which a Chinese word is being composed; writing to it would break the word off. */
@@ -23,30 +24,24 @@ export const typed = directive(
   },
 )
 
-/** Every part on the page that shows the same thing; calling them draws it again wherever it stands. */
-export type Parts = Set<() => void>
-
-/** A part of a screen that its owner can draw again by itself. */
+/** A part that follows what it is drawn from, on a page that doesn't. */
 export const part = directive(
   class extends AsyncDirective {
     private view: () => View = () => noChange
-    private parts: Parts = new Set()
     private draw = () => this.setValue(this.drawn())
     /** One template for each drawing, so that what is typed in it stays. */
     private drawn = () => html`${this.view()}`
 
-    render(view: () => View, parts: Parts) {
-      if (parts !== this.parts) this.parts.delete(this.draw)
+    render(view: () => View) {
       this.view = view
-      this.parts = parts
-      parts.add(this.draw)
+      following.add(this.draw)
       return this.drawn()
     }
     override disconnected() {
-      this.parts.delete(this.draw)
+      following.delete(this.draw)
     }
     override reconnected() {
-      this.parts.add(this.draw)
+      following.add(this.draw)
     }
   },
 )

@@ -12,7 +12,8 @@ import { type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
 import { html, adding, busy, card, link, panel, type View } from './page'
 import { type Layer, type Options, say, sheet } from './dialogs'
-import { type Parts, part } from './drawing'
+import { part } from './drawing'
+import { drawAgain } from './following'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import { endCopy, endSending, typing } from './half-written'
@@ -90,14 +91,13 @@ export const fieldStack = (...parts: View[]) => html`<div class="form">${parts}<
 export const section = (title: View, ...parts: View[]) => card(title, fieldStack(...parts))
 
 export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
-  const parts: Parts = new Set()
   let held = startOf(fields)
   let opened = readAll(fields, held)
   const editor = new Editor()
   let running = false
   let filledIn = ''
   const redraw = () => {
-    for (const draw of parts) draw()
+    drawAgain()
     changed?.(self.draft)
     if (entry.state === 'typed') entry.touch()
   }
@@ -134,7 +134,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         void busy(event.submitter, () => self.submit(submit))
       }
       return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
-        ${laidOut()} ${live && part(() => live(self.draft), parts)}
+        ${laidOut()} ${live && part(() => live(self.draft))}
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },
@@ -145,7 +145,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       const { id } = entry
       const shown = names.length ? (names as string[]) : Object.keys(fields)
       const isBeginning = shown[0] === Object.keys(fields)[0]
-      return part(() => [isBeginning && beginAnew(), drawFields(fields, held, touch, id, shown)], parts)
+      return part(() => [isBeginning && beginAnew(), drawFields(fields, held, touch, id, shown)])
     },
     async submit(act) {
       if (running) return

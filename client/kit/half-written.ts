@@ -3,6 +3,7 @@
  * tap beside it, the phone's Back, a sign-out or a power cut: opened again, it is filled in as it was. That ends when the
  * form has been sent, or its "取消" is pressed.
  */
+import { drawAgain } from './following'
 
 export interface Store {
   /** The screen, and the values with which it was opened. */
@@ -94,6 +95,7 @@ export class HalfWritten<Held extends object = any> {
     Object.assign(this.start, each('was'))
     this.touch()
     this.fill(each('now'), each('was'), isCut)
+    drawAgain()
   }
 
   touch = () => {

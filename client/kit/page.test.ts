@@ -13,7 +13,7 @@ test.each<[string, View]>([
   ['by itself', false],
   ['in a template', html`<p>${false}</p>`],
   ['in a list within a list', html`<p>${[['', [false]]]}</p>`],
-  ['in a part that is drawn apart', part(() => [false, ''], new Set())],
+  ['in a part that is drawn apart', part(() => [false, ''])],
 ])('what is false isn’t drawn %s', (_, view) => expect(drawn(view).textContent?.trim()).toBe(''))
 
 test('0 is drawn, and an attribute may say "false"', () => {

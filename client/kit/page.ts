@@ -4,6 +4,7 @@ import { html as template, nothing, type TemplateResult } from 'lit-html'
 import { madeOnce } from '../../api/made-once'
 import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
+import { drawAgain } from './following'
 import { recordKey, type RecordKey } from './record-key'
 
 /** Anything a template can hold: text, a template, a list of them, or nothing, such as `may('wms.edit') && button(…)`. */
@@ -237,6 +238,7 @@ export async function busy(element: HTMLElement | null, act: () => unknown, mean
       element.ariaBusy = element.ariaDisabled = null
       delete element.dataset.busy
     }
+    drawAgain()
   }
 }
 

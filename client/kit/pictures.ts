@@ -1,8 +1,8 @@
 /** Choosing, scaling and showing pictures. */
 import { type TemplateResult } from 'lit-html'
-import { madeOnce } from '../../api/made-once'
 import { layer } from './dialogs'
-import { type Parts, part } from './drawing'
+import { part } from './drawing'
+import { drawAgain } from './following'
 import { chooseFiles, dataAddress } from './files'
 import { pictureUrl } from './links'
 import { html, toast } from './page'
@@ -80,15 +80,11 @@ interface Strip extends Choice {
   changed?: () => unknown
 }
 
-/** Which parts of the page show a list of photos. */
-const shownIn = madeOnce((_photos: string[]): Parts => new Set())
-
 /** The photos of a form: each opens full screen and has a "×", the last tile adds one. It changes the list itself. */
 export function photoStrip(photos: string[], options: Strip = {}): TemplateResult {
-  const parts = shownIn(photos)
   const { max = 9, changed } = options
   const tell = () => {
-    for (const draw of parts) draw()
+    drawAgain()
     changed?.()
   }
   const add = async () => {
@@ -112,7 +108,7 @@ export function photoStrip(photos: string[], options: Strip = {}): TemplateResul
         photos.splice(at, 1)
         tell()
       })}<button type="button" class="photo add" aria-label="添加照片" @click=${add}>＋</button>`
-  return html`<div class="photos">${part(draw, parts)}</div>`
+  return html`<div class="photos">${part(draw)}</div>`
 }
 
 /** Photos that only show: a tap opens one full screen. */

@@ -21,18 +21,14 @@ export class ChosenFiles {
   media: { type: 'image' | 'video'; file: File; address: string } | undefined
   files: File[] = []
 
-  constructor(private readonly draw: () => void) {}
-
   async pickMedia(type: 'image' | 'video') {
     const [file] = await here(chooseFiles({ accept: `${type}/*` }))
     if (file) this.media = { type, file, address: previewAddress(file) }
-    this.draw()
   }
 
   async pickFiles() {
     const chosen = await here(chooseFiles({ many: true }))
     if (chosen.length) this.files = chosen
-    this.draw()
   }
 }
 

@@ -26,12 +26,10 @@ interface Figures {
 
 export async function vPark() {
   const figures: Figures = {}
-  const draw = () => drawScreen(parkPage(figures))
   async function fill<Name extends keyof Figures>(name: Name, request: Promise<Reply<Figures[Name]>>) {
     figures[name] = (await here(request)).data
-    draw()
   }
-  draw()
+  drawScreen(() => parkPage(figures))
   await Promise.all([
     fill('cameras', apiGet('/park/cam/stats')),
     fill('access', apiGet('/park/access/stats')),

@@ -23,10 +23,9 @@ export function dialog(title: View, view: (box: Layer) => View) {
   return sheet(title, (box) => stack(view(box)), { id: 'parkDialog', firm: true })
 }
 
-/** Draws the dialog again, and brings what stands last in it into sight. */
-export function drawToEnd(box: Layer) {
-  box.redraw()
-  document.querySelector('#parkDialog .stacked')?.scrollIntoView({ block: 'end' })
+/** Brings what comes last in the dialog now into sight. */
+export function showEnd() {
+  setTimeout(() => document.querySelector('#parkDialog .stacked')?.scrollIntoView({ block: 'end' }))
 }
 
 /** In place of a request that only another tab needs. */

@@ -29,34 +29,35 @@ export function vInvBatch() {
     head: { back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' },
     load: () =>
       together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(view.query), loadLists(WAREHOUSES)),
-    content: ([{ list, ...known }, alerts, moves], { draw }) => [
-      figures(list, alerts),
-      may(KEEPS_BATCHES) &&
-        actions(
-          button('+ 入库', () => receiveForm(known), 'main'),
-          button('出库', () => issueForm(list, known)),
+    content:
+      ([{ list, ...known }, alerts, moves]) =>
+      () => [
+        figures(list, alerts),
+        may(KEEPS_BATCHES) &&
+          actions(
+            button('+ 入库', () => receiveForm(known), 'main'),
+            button('出库', () => issueForm(list, known)),
+          ),
+        callout(
+          [
+            '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
+            '· 完工入库已有批次的，或有效期填错的：按原批次号再入库一次，选「是这批货」，只更新日期，不重复计数',
+            '· 领料、发货等出库会自动扣减最早的批次',
+            '· 在这里入库、出库只改批次，不改库存；需要改库存时请到「出入库管理」开单',
+            '· 出库单的「关联」里写明批次号，就从该批次扣减',
+          ].join('\n'),
+          'gray',
         ),
-      callout(
-        [
-          '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
-          '· 完工入库已有批次的，或有效期填错的：按原批次号再入库一次，选「是这批货」，只更新日期，不重复计数',
-          '· 领料、发货等出库会自动扣减最早的批次',
-          '· 在这里入库、出库只改批次，不改库存；需要改库存时请到「出入库管理」开单',
-          '· 出库单的「关联」里写明批次号，就从该批次扣减',
-        ].join('\n'),
-        'gray',
-      ),
-      shortages(alerts),
-      search(view.query, '搜索批次号、物料、成品或工单', async (text) => {
-        view.query = text
-        const reply = await newest('batch moves', findMoves(text))
-        if (!reply.ok) return toast(reply.msg || '加载失败', false)
-        moves.list = reply.data.list
-        return draw()
-      }),
-      rows([...groupBy(found(list, view.query), ({ sku }) => sku).values()], materialRow, noBatches(list)),
-      card('批次流水', movesTable(moves.list)),
-    ],
+        shortages(alerts),
+        search(view.query, '搜索批次号、物料、成品或工单', async (text) => {
+          view.query = text
+          const reply = await newest('batch moves', findMoves(text))
+          if (!reply.ok) return toast(reply.msg || '加载失败', false)
+          moves.list = reply.data.list
+        }),
+        rows([...groupBy(found(list, view.query), ({ sku }) => sku).values()], materialRow, noBatches(list)),
+        card('批次流水', movesTable(moves.list)),
+      ],
   })
 }
 
@@ -170,7 +171,6 @@ function issueForm(list: Batch[], known: { newest: number }) {
   async function issueBatches(values: { sku: string; qty: number }) {
     const reply = await here(apiPost('/inv/batch/out', { ...values, seen: seenOf(known, 'newest') }))
     result = reply.ok ? issued(reply.data) : callout(reply.msg || '出库失败', 'red')
-    box.redraw()
     if (!reply.ok) return
     // The button rests while the result is read, so that a second tap issues nothing more.
     const stillShown = screenNow()

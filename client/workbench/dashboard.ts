@@ -23,7 +23,7 @@ recall()
 onReload(recall)
 
 /** Asks again. Without an answer, what was known stays. */
-export async function loadDashboard() {
+async function loadDashboard() {
   const reply = await settled(apiGet('/dashboard/cfg'))
   if (!reply.ok) return
   DASHBOARD = reply.data

@@ -6,7 +6,7 @@ import { today } from '../kit/dates'
 import { entrances, fmt, kpi, kpis, row, rows, tiles } from '../kit/records'
 import { companyName, myName, myIndustry, may, state } from '../shell/session/user'
 import { isDemoCompany, onReload } from '../shell/storage/lists'
-import { drawPage, show, isOpen, to } from '../shell/routing/routing'
+import { drawPage, show, to } from '../shell/routing/routing'
 import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
@@ -91,7 +91,7 @@ function grid(list: readonly Tile[], isMovable = false) {
 
 async function edit() {
   const { editLayout: dashEdit } = await import('./layout/layout-editor')
-  dashEdit(allTiles(), () => isOpen('vDashboard') && draw())
+  dashEdit(allTiles())
 }
 
 function cockpit() {

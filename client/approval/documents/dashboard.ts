@@ -24,23 +24,23 @@ export function vApprovalDash() {
     return show('vApprovalCenter')
   }
   return service({
-    frame: (content, { draw }) =>
+    frame: (content) =>
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
-        chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), draw(), redraw())),
+        chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), redraw())),
         html`<p class="note">📅 近30天 ${lastThirtyDays()}</p>`,
         content,
         approvalTabBar('效率诊断'),
       ),
     load: () => apiGet(`/approval/dashboard?scope=${shownScope === '个人' ? 'mine' : 'all'}`),
-    content: (figures, { draw }) => [
+    content: (figures) => () => [
       kpis(
         kpi('流程平均耗时', figures.documents ? figures.hours.toFixed(1) : 0, 'h'),
         kpi('节点平均耗时', figures.nodeHours.toFixed(1), 'h'),
         kpi('审批单量', fmt(figures.documents)),
         kpi('审批使用人', fmt(figures.submitters)),
       ),
-      chips(asOptions(SECTIONS), openSection, (section) => ((openSection = section), draw())),
+      chips(asOptions(SECTIONS), openSection, (section) => (openSection = section)),
       volumes(figures),
       late(figures),
       diagnoses(figures),
@@ -76,7 +76,7 @@ function volumes({ documents, pending, passed, rejected, hours, overdue, soon }:
 function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard) {
   const line = ({ no, by, hours, limit }: Waiting) =>
     `${no} ｜ ${by} ｜ 已提交 ${hours} 小时（时限 ${limit}h）`
-  const urge = (text: string, { no }: Waiting) => button(text, () => urgeDoc(no, redraw), 'small main')
+  const urge = (text: string, { no }: Waiting) => button(text, () => urgeDoc(no), 'small main')
   const nearly = (doc: Waiting) =>
     row({
       title: doc.type,
@@ -100,11 +100,10 @@ function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard) {
   ]
 }
 
-function urgeDoc(no: string, next: () => unknown) {
+function urgeDoc(no: string) {
   return saved(apiPost('/approval/urge', { no }), {
     alert: true,
     done: ({ count }) => `已催办\n单号：${no}\n已向当前审批人推送催办提醒\n累计催办 ${count} 次`,
-    next,
   })
 }
 

@@ -187,7 +187,6 @@ export function tickSheet<Key>(
     const tap = (key: Key) => {
       keys = toggled(keys, key)
       changed?.(keys)
-      box.redraw()
     }
     return html`<div class="tick-list">
         ${rows(options, ([key, text]) => row({ title: text, ticked: keys.includes(key), open: () => tap(key) }))}

@@ -35,10 +35,10 @@ export function guardFlow() {
 export async function saveDesign<Data>(
   request: Promise<Reply<Data>>,
   done: string | ((data: Data) => string),
-  next: (ok: boolean) => unknown,
+  next?: (ok: boolean) => unknown,
 ) {
   const loaded = settled(request).then(async (reply) => (await loadLists(...DESIGN_LISTS), reply))
-  await saved(loaded, { alert: true, done, next: () => next(true), refused: () => next(false) })
+  await saved(loaded, { alert: true, done, next: () => next?.(true), refused: () => next?.(false) })
 }
 
 let isKept = true

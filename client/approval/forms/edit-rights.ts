@@ -27,7 +27,7 @@ export async function vApprPerm() {
     viewRoles: stored.viewRoles as Role[],
   }
   const opened = { ...rights }
-  const set = (values: Partial<typeof rights>) => (Object.assign(rights, values), draw())
+  const set = (values: Partial<typeof rights>) => Object.assign(rights, values)
   const roleChips = (name: string, key: 'roles' | 'viewRoles') =>
     manyChips(name, optionsOf(ROLE_NAMES), rights[key], (roles) => set({ [key]: roles }))
 
@@ -41,43 +41,40 @@ export async function vApprPerm() {
       if (isOpen('vApprPerm') && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
     })
   }
-
-  const draw = (): void =>
-    drawPage(
-      { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
-      section(
-        '按角色授权',
-        roleChips('按角色授权', 'roles'),
-        note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
-      ),
-      card(
-        '按人员授权（叠加，优先生效）',
-        fieldStack(
-          peopleChips(
-            '按人员授权',
-            rights.users,
-            (users) => set({ users }),
-            activePeople().filter(({ id }) => id),
-          ),
-          note(`已选：${namesToday(stored.users) || '未单独授权'}`),
+  drawPage(() => [
+    { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
+    section(
+      '按角色授权',
+      roleChips('按角色授权', 'roles'),
+      note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
+    ),
+    card(
+      '按人员授权（叠加，优先生效）',
+      fieldStack(
+        peopleChips(
+          '按人员授权',
+          rights.users,
+          (users) => set({ users }),
+          activePeople().filter(({ id }) => id),
         ),
-        addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
+        note(`已选：${namesToday(stored.users) || '未单独授权'}`),
       ),
-      section(
-        '审批单查看范围',
-        note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
-        roleChips('审批单查看范围', 'viewRoles'),
-      ),
-      button('保存权限', saveRights, 'main'),
-      actions(
-        button('📜 查看操作日志', () => show('vAuditLog')),
-        button('💾 数据导出与备份', () => show('vBackup')),
-      ),
-      notes(
-        `当前身份：${roleName(state.role)} ${myName()}`,
-        html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
-        '未授权人员只能提交单据、查看审批进度与流水',
-      ),
-    )
-  draw()
+      addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
+    ),
+    section(
+      '审批单查看范围',
+      note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
+      roleChips('审批单查看范围', 'viewRoles'),
+    ),
+    button('保存权限', saveRights, 'main'),
+    actions(
+      button('📜 查看操作日志', () => show('vAuditLog')),
+      button('💾 数据导出与备份', () => show('vBackup')),
+    ),
+    notes(
+      `当前身份：${roleName(state.role)} ${myName()}`,
+      html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
+      '未授权人员只能提交单据、查看审批进度与流水',
+    ),
+  ])
 }

@@ -32,32 +32,30 @@ export async function vFlowConfig(guardSkip = false) {
   if (state.role !== 'admin' && !isFlowAdmin())
     return void say('权限不足\n审批设计（表单设计 + 流程设计）仅限管理员使用')
   if (!guardSkip && !guardFlow()) return
-  draw()
-}
-
-function draw() {
-  const found = groupBy(
-    templatesInOrder().filter(({ name }) => isFound(searched, name)),
-    ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
-  )
-  drawPage(
-    {
-      back: ['返回', () => show('vMine')],
-      title: '审批设置',
-      sub: '模板管理 + 表单设计 + 审批流程',
-    },
-    adding('+ 新建模板', vTplNew),
-    search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
-    isUnpublished() &&
-      callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber'),
-    CATEGORIES.filter((category) => found.has(category)).map((category) =>
-      card(
-        `${category.title} · ${found.get(category)!.length}`,
-        entrances(...found.get(category)!.map((template) => entranceOf(template, category.colour))),
+  drawPage(() => {
+    const found = groupBy(
+      templatesInOrder().filter(({ name }) => isFound(searched, name)),
+      ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
+    )
+    return [
+      {
+        back: ['返回', () => show('vMine')],
+        title: '审批设置',
+        sub: '模板管理 + 表单设计 + 审批流程',
+      },
+      adding('+ 新建模板', vTplNew),
+      search(searched, '搜索审批模板', (text) => (searched = text)),
+      isUnpublished() &&
+        callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber'),
+      CATEGORIES.filter((category) => found.has(category)).map((category) =>
+        card(
+          `${category.title} · ${found.get(category)!.length}`,
+          entrances(...found.get(category)!.map((template) => entranceOf(template, category.colour))),
+        ),
       ),
-    ),
-    button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
-  )
+      button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
+    ]
+  })
 }
 
 function entranceOf(template: Stored<'templates'>, colour: Colour): Entrance {

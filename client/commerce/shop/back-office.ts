@@ -26,12 +26,9 @@ export function vShop(tab?: Tab) {
 
   const openTab = (tab: Tab) => ((office.tab = tab), open())
   const open: Around['open'] = (make) => {
-    let draw: Around['draw']
-    // A body that has been replaced doesn't draw any more.
-    const isShown = () => isOpen() && shown === around
+    // A body that has been replaced opens nothing any more.
     const around: Around = {
-      draw: () => void (isShown() && draw()),
-      open: async (make) => void (isShown() && (await open(make))),
+      open: async (make) => void (isOpen() && shown === around && (await open(make))),
     }
     shown = around
     const bodies = {
@@ -43,9 +40,8 @@ export function vShop(tab?: Tab) {
     }
     const body: Body<any> = (make ?? bodies[office.tab])(around)
     return service({
-      frame(content, screen) {
-        ;({ draw } = screen)
-        return page(
+      frame: (content) =>
+        page(
           {
             title: '🏪 我的网店',
             sub: '独立官网 · 在线点单 · 外卖',
@@ -54,8 +50,7 @@ export function vShop(tab?: Tab) {
           },
           tabs(TABS, office.tab, openTab),
           content,
-        )
-      },
+        ),
       load: () => together(apiGet('/shop/my'), body.load()),
       content: ([shop, data]) => body.content(data, (office.shop = shop)),
     })

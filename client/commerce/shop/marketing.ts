@@ -11,10 +11,10 @@ import { may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
 import { sendAfterAsking, placeMark } from '../merchant-orders'
-import { type Around, type Body, office } from './office'
+import { type Body, office } from './office'
 import { redraw } from '../../shell/routing/routing'
 
-export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GET /shop/admin/members'>]> {
+export function marketTab(): Body<readonly [Coupon[], DataOf<'GET /shop/admin/members'>]> {
   const counter = form({
     code: field.text('核销码', {
       required: '请输入核销码',
@@ -30,7 +30,7 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
     if (!reply.ok) {
       if (reply.offline) return say('网络错误')
       result = callout(reply.msg || '核销失败', 'red')
-      return draw()
+      return
     }
     const { order_no, customer, items, total } = reply.data
     result = callout(
@@ -38,24 +38,25 @@ export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GE
       'green',
     )
     counter.reset()
-    draw()
-    void redraw()
+    await redraw()
   }
 
   return {
     load: () => together(apiGet('/shop/admin/coupons'), apiGet('/shop/admin/members')),
-    content: ([coupons, members]) => [
-      may('shop.edit') && card('🔍 到店核销', stack(counter.view('核销', redeem), result)),
-      card(
-        '🎁 优惠券',
-        rows(coupons, couponRow, may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券'),
-        may('shop.edit') && link('+ 新建', addCoupon),
-      ),
-      card(
-        `👥 会员（共 ${members.total} 人）`,
-        rows(members.list, memberRow, '还没有会员，客户下单后自动成为会员'),
-      ),
-    ],
+    content:
+      ([coupons, members]) =>
+      () => [
+        may('shop.edit') && card('🔍 到店核销', stack(counter.view('核销', redeem), result)),
+        card(
+          '🎁 优惠券',
+          rows(coupons, couponRow, may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券'),
+          may('shop.edit') && link('+ 新建', addCoupon),
+        ),
+        card(
+          `👥 会员（共 ${members.total} 人）`,
+          rows(members.list, memberRow, '还没有会员，客户下单后自动成为会员'),
+        ),
+      ],
   }
 }
 

@@ -23,13 +23,11 @@ export const office = {
 /** What fills the back office below its tabs. It is made when it is opened, and keeps its forms while it is shown. */
 export interface Body<Data> {
   load(): Promise<Reply<Data>>
-  content(data: Data, shop: Shop | null): View
+  content(data: Data, shop: Shop | null): View | (() => View)
 }
 
 /** What a body can do with the back office around it. */
 export interface Around {
-  /** Draws it again from memory. */
-  draw(): void
   /** Shows another body under the same tab, or without one the tab's own. */
   open(make?: (around: Around) => Body<any>): Promise<void>
 }

@@ -36,7 +36,6 @@ export interface Opening {
 
 /** How a step moves the wizard. */
 export interface Wizard {
-  redraw: () => void
   next: () => void
   backButton: () => View
   /** Shows the last step, over the screen from which the wizard was opened. */
@@ -48,7 +47,6 @@ export function chooseTrade(opening: Opening, wizard: Wizard, suggestCategory: (
   const pick = (trade: Trade) => {
     opening.trade = trade
     suggestCategory(trade.cat)
-    wizard.redraw()
   }
   return () => [
     rows(TRADES, (each) =>
@@ -111,7 +109,7 @@ export function firstProducts(opening: Opening, wizard: Wizard) {
   }
 
   async function add({ name, price = 0, cat_name }: typeof product.draft) {
-    const tell = (view: View) => ((message = view), wizard.redraw())
+    const tell = (view: View) => (message = view)
     if (!name) return tell(callout('请填写商品名', 'red'))
     if (price <= 0) return tell(callout('请填写价格', 'red'))
     tell(callout('保存中…'))
@@ -128,7 +126,7 @@ export function firstProducts(opening: Opening, wizard: Wizard) {
     suggestCategory: (cat_name: string) => product.set({ cat_name }),
     view: () => [
       rows(MODES, ([key, title, text]) =>
-        row({ title, text, ticked: key === mode, open: () => ((mode = key), wizard.redraw()) }),
+        row({ title, text, ticked: key === mode, open: () => (mode = key) }),
       ),
       mode === 'manual'
         ? [product.view('保存这个商品并继续', add, { beside: wizard.backButton() }), message]

@@ -8,11 +8,9 @@ import { progress } from '../../kit/records'
 export async function shWizard(): Promise<void> {
   let step = 0
   const opening: Opening = {}
-  const goTo = (next: number) => ((step = next), box.redraw())
   const wizard: Wizard = {
-    redraw: () => box.redraw(),
-    next: () => goTo(step + 1),
-    backButton: () => button('上一步', () => goTo(step - 1)),
+    next: () => step++,
+    backButton: () => button('上一步', () => step--),
     finish() {
       void leave()
       step = 3

@@ -8,7 +8,7 @@ import { choosePicture } from '../../kit/pictures'
 import { may, myCompany } from '../../shell/session/user'
 import { saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, here, screenNow, show, to } from '../../shell/routing/routing'
+import { drawPage, here, show, to } from '../../shell/routing/routing'
 import { takeProfile } from '../../shell/session/session'
 import { syncApprovals, syncAttendance, syncPeople } from '../dingtalk/sync'
 import '../enterprise.css'
@@ -20,7 +20,6 @@ export function vCompanySet() {
     sub: '云端多租户 · 钉钉同步',
   } as const
   if (!may(RUNS_COMPANY)) return drawPage(head, locked('企业设置仅管理员可用'))
-  const stillShown = screenNow()
   const app = dingTalkForm()
   const logos = new Editor()
   const saveDingTalkKeys = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
@@ -30,11 +29,12 @@ export function vCompanySet() {
       next: app.reset,
     })
 
-  function draw(syncTip = '') {
-    if (!stillShown()) return
+  let syncTip = ''
+  const tip = (text: string) => (syncTip = text)
+  const pickLogo = () => changeLogo(logos)
+  drawPage(() => {
     const { name, id, logo } = myCompany()
-    const pickLogo = () => changeLogo(logos, draw)
-    drawPage(
+    return [
       head,
       card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
       card(
@@ -59,20 +59,19 @@ export function vCompanySet() {
         '一键同步',
         stack(
           actions(
-            button('🔄 同步通讯录', () => syncPeople(draw)),
-            button('📋 同步审批', () => syncApprovals(draw)),
+            button('🔄 同步通讯录', () => syncPeople(tip)),
+            button('📋 同步审批', () => syncApprovals(tip)),
           ),
           actions(
-            button('⏰ 同步考勤', () => syncAttendance(draw)),
+            button('⏰ 同步考勤', () => syncAttendance(tip)),
             button('📊 查看考勤', to('vDingAttendance')),
           ),
           html`<p id="syncTip" class="note" role="status">${syncTip}</p>`,
         ),
         link('查看审批 ›', to('vDingApproval')),
       ),
-    )
-  }
-  return draw()
+    ]
+  })
 }
 
 const dingTalkForm = () =>
@@ -85,14 +84,11 @@ const dingTalkForm = () =>
     appsecret: field.password('AppSecret（留空则不修改）', { hint: 'AppSecret' }),
   })
 
-async function changeLogo(logos: Editor, redraw: () => void) {
+async function changeLogo(logos: Editor) {
   const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
   if (!logo) return
   await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {
     done: '企业 Logo 已更新',
-    next(now) {
-      takeProfile(now)
-      redraw()
-    },
+    next: takeProfile,
   })
 }

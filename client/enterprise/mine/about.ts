@@ -24,22 +24,8 @@ const ABILITIES = [
 ]
 
 export async function vAbout() {
-  draw()
-  await here(readVersion())
-  draw()
-}
-
-/** The feed is optional: without it the build's label stays. */
-async function readVersion() {
-  const feed = await fetch(backend(`/factory/version.json?_=${Date.now()}`))
-    .then((reply) => reply.json())
-    .catch(() => undefined)
-  running.version = String(feed?.ver || feed?.version || running.version)
-}
-
-function draw() {
   const filed = (number: string, meanwhile: string) => number || html`<span class="note">${meanwhile}</span>`
-  drawPage(
+  drawPage(() => [
     { back: ['返回', () => show('vMine')], title: '关于我们' },
     html`<section class="card empty">
       <img src="/factory/icons/icon-192.png" width="72" height="72" alt="" />
@@ -73,5 +59,14 @@ function draw() {
       ),
     ),
     html`<footer class="notes">${copyright()}</footer>`,
-  )
+  ])
+  await here(readVersion())
+}
+
+/** The feed is optional: without it the build's label stays. */
+async function readVersion() {
+  const feed = await fetch(backend(`/factory/version.json?_=${Date.now()}`))
+    .then((reply) => reply.json())
+    .catch(() => undefined)
+  running.version = String(feed?.ver || feed?.version || running.version)
 }

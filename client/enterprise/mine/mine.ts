@@ -17,25 +17,22 @@ import '../enterprise.css'
 let figures: MenuFigures = {}
 
 export async function vMine() {
-  draw()
+  drawScreen(page)
   const [counts] = await here(Promise.all([loadAdmins(), loadProfile(), loadTodaysShift()]))
   figures = { waiting: counts?.waiting, score: securityScore().score }
-  draw()
 }
 
-function draw() {
+function page() {
   const isShop = myIndustry() === 'shop'
   const [product, maker] = isShop
     ? ['中小微商家门店版', OPERATOR.name || BRAND]
     : [`${BRAND} ${running.version}`, copyright()]
-  drawScreen(
-    html`<main class="page mine">
-      <div id="meHead">${aboutMe()}</div>
-      ${phoneToConfirm(vMine)}
-      <div class="groups">${(isShop ? storeMenu(figures) : factoryMenu(figures)).map(group)}</div>
-      <footer class="notes">${product}<br />${maker}</footer>
-    </main>`,
-  )
+  return html`<main class="page mine">
+    <div id="meHead">${aboutMe()}</div>
+    ${phoneToConfirm(vMine)}
+    <div class="groups">${(isShop ? storeMenu(figures) : factoryMenu(figures)).map(group)}</div>
+    <footer class="notes">${product}<br />${maker}</footer>
+  </main>`
 }
 
 /** The real-name states; no state is 0. */

@@ -30,7 +30,6 @@ export function vEditProfile() {
     const picture = await here(choosePicture({ square: 200, quality: 0.82, megabytes: 10 }))
     if (!picture) return
     chosen = picture
-    draw()
     toast('头像已选择，点保存生效')
   }
 
@@ -47,22 +46,19 @@ export function vEditProfile() {
         },
       })
     })
-
-  const draw = () =>
-    drawPage(
-      { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
-      panel(
-        html`<button class="lead face-button large" title="更换头像" @click=${pickAvatar}>
-            ${face(chosen ?? storedAvatar, name)}<i>📷</i>
-          </button>
-          <p class="note">点击头像更换</p>`,
-      ),
-      section('', profile.fields()),
-      panel([
-        facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
-        html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
-      ]),
-      button('保存', save, 'main'),
-    )
-  draw()
+  drawPage(() => [
+    { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
+    panel(
+      html`<button class="lead face-button large" title="更换头像" @click=${pickAvatar}>
+          ${face(chosen ?? storedAvatar, name)}<i>📷</i>
+        </button>
+        <p class="note">点击头像更换</p>`,
+    ),
+    section('', profile.fields()),
+    panel([
+      facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
+      html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
+    ]),
+    button('保存', save, 'main'),
+  ])
 }

@@ -23,6 +23,7 @@ import {
   loading,
   note,
   notes,
+  page,
   stack,
   type View,
   dotted,
@@ -30,7 +31,7 @@ import {
 import { chips, tabs } from '../../kit/choices'
 import { kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { apiGet, sessionToken } from '../../shell/requests/rest'
-import { drawPage, here, newest, show } from '../../shell/routing/routing'
+import { drawPage, drawScreen, here, newest, show } from '../../shell/routing/routing'
 import { state, roleName } from '../../shell/session/user'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import {
@@ -58,15 +59,13 @@ export async function vAgent(): Promise<void> {
     changeSeller(identity.token)
     state.isAgent = true
   }
-  if (CENTRE.centre) draw(CENTRE.centre)
-  else drawPage(head, loading())
+  drawScreen(() => (CENTRE.centre ? mainScreen(CENTRE.centre) : page(head, loading())))
   return reload()
 }
 
-/** Loads the centre anew and draws it in place, so that a long list stays where it was. */
 async function reload(): Promise<void> {
   const loaded = await newest('centre', loadCentre())
-  if (typeof loaded !== 'string') return draw((CENTRE.centre = loaded))
+  if (typeof loaded !== 'string') return void (CENTRE.centre = loaded)
   if (/过期|权限/.test(loaded)) return leaveCentre()
   return drawPage(
     head,
@@ -74,7 +73,7 @@ async function reload(): Promise<void> {
   )
 }
 
-function draw(centre: Centre) {
+function mainScreen(centre: Centre) {
   const { agent, summary, leads, team } = centre
   const reported = leads.agent.length + leads.staff.length
   const pooled = leads.city.length + leads.province.length + leads.area.length
@@ -85,7 +84,7 @@ function draw(centre: Centre) {
     comm: ['佣金', () => rows(centre.commissions, commissionRow, '还没有佣金记录')],
     team: [team?.members ? `团队(${team.members.length})` : '团队', () => teamOf(team)],
   }
-  drawPage(
+  return page(
     { ...head, tools: link('退出', leaveCentre) },
     card(
       html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
@@ -108,15 +107,11 @@ function draw(centre: Centre) {
     tabs(
       Object.entries(parts).map(([key, [label]]) => [key, label] as const),
       CENTRE.tab,
-      (tab) => choose({ tab }),
+      (tab) => (CENTRE.tab = tab),
     ),
     parts[CENTRE.tab]![1](),
     CENTRE.tab === 'leads' && actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main')),
   )
-}
-
-function choose(chosen: Partial<typeof CENTRE>) {
-  draw(Object.assign(CENTRE, chosen).centre!)
 }
 
 function deposit({ deposit_status: status, deposit_amount: amount }: Provider) {
@@ -165,7 +160,7 @@ function customers({ agent, leads }: Centre) {
         ['staff', `${isStaff ? '我的客户' : '员工私库'}(${leads.staff.length})`],
       ],
       chosen,
-      (leadTab) => choose({ leadTab }),
+      (leadTab) => (CENTRE.leadTab = leadTab),
     ),
     rows(leads[chosen], (lead) => leadCard(lead, !isStaff), empty(none, html`<p>${next}</p>`)),
   ]
@@ -221,7 +216,7 @@ function pools({ leads, quota }: Centre) {
     chips(
       (Object.keys(POOLS) as Pool[]).map((pool) => [pool, `${POOLS[pool]}(${leads[pool].length})`] as const),
       chosen,
-      (poolTab) => choose({ poolTab }),
+      (poolTab) => (CENTRE.poolTab = poolTab),
     ),
     notes(
       '流转路径：员工私库 → 服务商私库 → 城市公海 → 省级公海 → 大区公海',

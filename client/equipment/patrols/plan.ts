@@ -84,32 +84,29 @@ export async function vPlanEdit(id: number) {
     types.push({ id: before.typeId, name: before.type, items: before.checks })
   const chosenType = () => types.find((type) => type.id === entry.draft.typeId)
 
-  const entry = form(
-    {
-      point: field.text('巡检点名称', {
-        value: before?.point,
-        hint: worded('如 印刷车间 A 区'),
-        required: true,
-        max: 50,
-      }),
-      area: field.text('所属区域', { value: before?.area ?? '生产区', max: 50 }),
-      freq: field.text('巡检频次', {
-        value: before?.freq ?? USUAL_FREQUENCY,
-        suggest: [USUAL_FREQUENCY, '每日 2 次', '每周 1 次', '每周 3 次', '每月 1 次'],
-        required: true,
-        max: 30,
-        note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',
-      }),
-      typeId: field.one('巡检单类型', types, { value: before?.typeId ?? types[0]?.id, required: true }),
-      ownerId: field.select('负责人', names, { value: before?.ownerId ?? head, required: true }),
-      users: field.many('可用人员（谁能用这张巡检单）', names, {
-        value: before?.users ?? (head ? [head] : []),
-        required: '请至少选择 1 名可用人员',
-        note: '只有被勾选的人员能领取并执行该巡检单',
-      }),
-    },
-    () => draw(),
-  )
+  const entry = form({
+    point: field.text('巡检点名称', {
+      value: before?.point,
+      hint: worded('如 印刷车间 A 区'),
+      required: true,
+      max: 50,
+    }),
+    area: field.text('所属区域', { value: before?.area ?? '生产区', max: 50 }),
+    freq: field.text('巡检频次', {
+      value: before?.freq ?? USUAL_FREQUENCY,
+      suggest: [USUAL_FREQUENCY, '每日 2 次', '每周 1 次', '每周 3 次', '每月 1 次'],
+      required: true,
+      max: 30,
+      note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',
+    }),
+    typeId: field.one('巡检单类型', types, { value: before?.typeId ?? types[0]?.id, required: true }),
+    ownerId: field.select('负责人', names, { value: before?.ownerId ?? head, required: true }),
+    users: field.many('可用人员（谁能用这张巡检单）', names, {
+      value: before?.users ?? (head ? [head] : []),
+      required: '请至少选择 1 名可用人员',
+      note: '只有被勾选的人员能领取并执行该巡检单',
+    }),
+  })
 
   function editOf({ id, on }: PatrolPoint) {
     const { was, now } = entry.edit()
@@ -125,10 +122,9 @@ export async function vPlanEdit(id: number) {
         next: () => show('vInspectPlan'),
       }),
     )
-
-  function draw(): void {
+  drawPage(() => {
     const { name = '', items = [] } = chosenType() ?? {}
-    drawPage(
+    return [
       { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
       section('', entry.fields()),
       card(
@@ -140,9 +136,8 @@ export async function vPlanEdit(id: number) {
         ),
       ),
       actionBar(button('保存配置', savePlan, 'main')),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 export async function vPlanUsers(id: number) {

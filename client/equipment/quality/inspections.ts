@@ -42,7 +42,7 @@ export function vQCInsp(onlyPending = false) {
           button('采购订单', to('vPurchases'), 'small main'),
         ]),
       ),
-      shown.more('更早的检验单', more, redraw),
+      shown.more('更早的检验单', more),
     ],
   })
 }

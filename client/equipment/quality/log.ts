@@ -13,17 +13,16 @@ import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, here, to } from '../../shell/routing/routing'
 import { inTrade, worded } from '../../shell/words/industry-words'
-import { followWindows } from '../../shell/storage/lists'
 import { checkedEver, QUALITY_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
 
 export async function vQCHome() {
   let counted: DataOf<'GET /qc/insp/stats'> | undefined
-  function draw() {
+  drawPage(() => {
     const tried = checkedEver(counted?.ever)
     const judged = (verdict: string) => QUALITY_LOG.filter((record) => resultOf(record) === verdict).length
-    drawPage(
+    return [
       {
         back: backTo('返回', 'vMes'),
         title: '🔍 生产质检',
@@ -41,25 +40,18 @@ export async function vQCHome() {
           button('📋 检验单（来料/完工）', to('vQCInsp')),
           button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true), counted?.pending ? 'main' : ''),
         ),
-      adding('＋ 质检记录', () => enterRecord(draw)),
-      card(
-        `质检记录（${QUALITY_LOG.length}）`,
-        rows(QUALITY_LOG.toReversed(), (record) => recordRow(record, () => forget(record)), '暂无质检记录'),
-      ),
-    )
-  }
-  async function forget(record: QualityRecord) {
-    if (await ask(`删除该质检记录？\n${record.batch} · ${record.product}`)) remove(QUALITY_LOG, record)
-    draw()
-  }
-  draw()
-  followWindows(draw)
-  if (!may('qc.view')) return
-  counted = (await here(apiGet('/qc/insp/stats'))).data
-  draw()
+      adding('＋ 质检记录', enterRecord),
+      card(`质检记录（${QUALITY_LOG.length}）`, rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录')),
+    ]
+  })
+  if (may('qc.view')) counted = (await here(apiGet('/qc/insp/stats'))).data
 }
 
-function recordRow(record: QualityRecord, forget: () => unknown) {
+async function forget(record: QualityRecord) {
+  if (await ask(`删除该质检记录？\n${record.batch} · ${record.product}`)) remove(QUALITY_LOG, record)
+}
+
+function recordRow(record: QualityRecord) {
   const { batch, product, oid, date, pass, total, fail, note } = record
   const verdict = resultOf(record)
   const rate = toned(`${passRate(record)}%`, COLOURS[verdict])
@@ -71,11 +63,11 @@ function recordRow(record: QualityRecord, forget: () => unknown) {
       html`合格 ${toned(pass, 'green')} / ${total} · 合格率 ${rate}${!!fail && ` · 不合格 ${fail}`}`,
       note,
     ],
-    buttons: [button('删除', forget, 'small danger')],
+    buttons: [button('删除', () => forget(record), 'small danger')],
   })
 }
 
-function enterRecord(added: () => void) {
+function enterRecord() {
   const orders = PLANNED_ORDERS.map(({ code, product }) => [code, `${code} · ${product}`] as const)
   const pieces = { hint: '0', min: 0, whole: true }
   const fields = {
@@ -98,6 +90,5 @@ function enterRecord(added: () => void) {
     box.close()
     // The list itself tells when the device doesn't take it.
     if (saveAll(QUALITY_LOG)) toast('质检已保存')
-    added()
   }
 }

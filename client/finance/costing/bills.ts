@@ -36,11 +36,7 @@ export function openBill(products: () => Products) {
   let problem = ''
   const stillShown = screenNow()
 
-  async function refresh() {
-    if (!stillShown()) return
-    await redraw()
-    box.redraw()
-  }
+  const refresh = async () => stillShown() && redraw()
 
   /** What was not imported stays in the field, to be mended and sent again. */
   async function importBill(text: string) {
@@ -79,7 +75,7 @@ export function openBill(products: () => Products) {
   const deleteBillLine = (id: number) =>
     saved(apiPost('/cost/bom/del', { id }), { done: '已删除', next: refresh })
 
-  const box = sheet(
+  sheet(
     'BOM 维护',
     () =>
       stack(

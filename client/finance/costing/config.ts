@@ -49,8 +49,6 @@ interface Loaded {
 }
 
 export function vCostCfg() {
-  // What was chosen and typed stays over every redraw, until the stored settings are loaded again.
-  let editing: { loaded: Loaded; view: () => View } | undefined
   return service({
     head: {
       back: backTo('返回成本核算', 'vCostSheet'),
@@ -58,14 +56,11 @@ export function vCostCfg() {
       sub: '行业只给推荐值 · 所有项可自由组合',
     },
     load: () => apiGet('/cost/config'),
-    content(loaded, { draw }) {
-      if (editing?.loaded !== loaded) editing = { loaded, view: editor(loaded, draw) }
-      return editing.view()
-    },
+    content: editor,
   })
 }
 
-function editor({ config, diff }: Loaded, draw: () => void) {
+function editor({ config, diff }: Loaded): () => View {
   const { cost_method, alloc_base, meter_unit, loss_mode, wip_method } = config
   const picked = { cost_method, alloc_base, meter_unit, loss_mode, wip_method }
   const pick =
@@ -73,21 +68,17 @@ function editor({ config, diff }: Loaded, draw: () => void) {
     (key: (typeof picked)[Field]) => {
       picked[name] = key
       choice.touch()
-      draw()
     }
   const choice = typing(
     () => picked,
-    (before) => (Object.assign(picked, before), draw()),
+    (before) => void Object.assign(picked, before),
   )
-  const industry = form(
-    {
-      key: field.select('所属行业（只影响下方推荐值，不限制选择）', INDUSTRIES, {
-        value: config.industry,
-        none: false,
-      }),
-    },
-    draw,
-  )
+  const industry = form({
+    key: field.select('所属行业（只影响下方推荐值，不限制选择）', INDUSTRIES, {
+      value: config.industry,
+      none: false,
+    }),
+  })
   const chosenIndustry = () => industry.draft.key ?? config.industry
   const rate = (label: string, value: number, mode: typeof loss_mode) =>
     field.number(label, { value, min: 0, max: 100, when: () => picked.loss_mode === mode })

@@ -115,7 +115,6 @@ function openTrial(products: Products, period: string) {
                   button('保存成本单', () => saveTrial(reply.data), 'main'),
               ]
             : callout(reply.msg || '试算失败', 'red')
-          box.redraw()
         }),
         result,
       ),

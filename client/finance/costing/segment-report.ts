@@ -54,7 +54,6 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
     seen = { run_hours, meters }
     calculation = reckoned(meters)
     report.set({ meters, good_qty: made(meters) })
-    box.redraw()
   }
 
   function followMeters(typed?: number) {
@@ -63,7 +62,6 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
     seen = { run_hours, meters: typed }
     calculation = html`${reckoned(meters)} · 用时 ${run_hours.toFixed(2)} h`
     report.set({ run_hours, good_qty: made(meters) })
-    box.redraw()
   }
 
   function sendReport({
@@ -83,7 +81,7 @@ export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number
     })
   }
 
-  const box = report.sheet(html`段${seg_no} ${seg_name} · 报工`, '提交报工', sendReport, {
+  report.sheet(html`段${seg_no} ${seg_name} · 报工`, '提交报工', sendReport, {
     id: 'ofReport',
     laidOut,
   })

@@ -70,10 +70,30 @@ onReload(() => (begun = undefined))
 export async function vInitWiz(force = false) {
   passOver()
   const [{ config, line: rev }] = await ready([], apiGet('/cost/config'))
-  if (begun?.rev === rev) return draw(Object.assign(begun, { force }))
+  if (begun?.rev !== rev) begun = wizardFor(config, rev)
+  const wizard = Object.assign(begun, { force })
+  const leave = force ? button('稍后再说', putOff, 'small') : button('退出', to('vCostCfg'), 'small')
+  drawPage(() => {
+    const { step } = wizard
+    const [title, content] = STEPS[step]!
+    return [
+      { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },
+      progress(step + 1, STEPS.length),
+      content(wizard),
+      actionBar(
+        step > 0 && button('上一步', () => move(wizard, -1)),
+        step === STEPS.length - 1
+          ? button('完成并创建', () => finish(wizard), 'main')
+          : button('下一步', () => (content === lineStep ? takeLine(wizard) : move(wizard, 1)), 'main'),
+      ),
+    ]
+  })
+}
+
+function wizardFor(config: CostConfig, rev: number) {
   const { industry, cost_method, alloc_base, meter_unit } = config
   const wizard: Wizard = {
-    force,
+    force: false,
     step: 0,
     industry,
     settings: { cost_method, alloc_base, meter_unit },
@@ -85,8 +105,7 @@ export async function vInitWiz(force = false) {
     rev,
     edits: new Editor(),
   }
-  begun = wizard
-  draw(wizard)
+  return wizard
 }
 
 const isInMetres = ({ settings }: Wizard) => settings.meter_unit === 'm'
@@ -104,34 +123,16 @@ const lineFields = (inMetres: () => boolean) =>
     }),
   })
 
-function draw(wizard: Wizard) {
-  const { force, step } = wizard
-  const [title, content] = STEPS[step]!
-  const leave = force ? button('稍后再说', putOff, 'small') : button('退出', to('vCostCfg'), 'small')
-  drawPage(
-    { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },
-    progress(step + 1, STEPS.length),
-    content(wizard),
-    actionBar(
-      step > 0 && button('上一步', () => move(wizard, -1)),
-      step === STEPS.length - 1
-        ? button('完成并创建', () => finish(wizard), 'main')
-        : button('下一步', () => (content === lineStep ? takeLine(wizard) : move(wizard, 1)), 'main'),
-    ),
-  )
-}
-
 function move(wizard: Wizard, by: 1 | -1) {
   wizard.step += by
   wizard.lineForm.set(wizard.line)
-  draw(wizard)
 }
 
 function industryStep(wizard: Wizard) {
   const choose = (industry: CostIndustry) => {
     const { cost_method, alloc_base, meter_unit } = PRESETS[industry]
-    Object.assign(wizard, { industry, ops: COST_TEMPLATES[industry] })
-    chooseSettings(wizard, { cost_method, alloc_base, meter_unit })
+    const settings = { cost_method, alloc_base, meter_unit }
+    Object.assign(wizard, { industry, ops: COST_TEMPLATES[industry], settings })
   }
   return [
     wizard.force && note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。'),
@@ -140,32 +141,24 @@ function industryStep(wizard: Wizard) {
   ]
 }
 
-function chooseSettings(wizard: Wizard, chosen: Partial<Wizard['settings']>) {
-  Object.assign(wizard.settings, chosen)
-  draw(wizard)
-}
-
-function methodStep(wizard: Wizard) {
-  const { cost_method } = wizard.settings
+function methodStep({ settings }: Wizard) {
   return [
     note('钱按什么对象归集？'),
-    choices('核算方法', METHODS, cost_method, (cost_method) => chooseSettings(wizard, { cost_method })),
+    choices('核算方法', METHODS, settings.cost_method, (method) => (settings.cost_method = method)),
   ]
 }
 
-function allocationStep(wizard: Wizard) {
-  const { alloc_base } = wizard.settings
+function allocationStep({ settings }: Wizard) {
   return [
     note('车间水电、折旧、辅料怎么摊到产品上？'),
-    choices('费用分摊', ALLOCS, alloc_base, (alloc_base) => chooseSettings(wizard, { alloc_base })),
+    choices('费用分摊', ALLOCS, settings.alloc_base, (base) => (settings.alloc_base = base)),
   ]
 }
 
-function unitStep(wizard: Wizard) {
-  const { meter_unit } = wizard.settings
+function unitStep({ settings }: Wizard) {
   return [
     note('产量主要按什么数？'),
-    choices('计量方式', UNITS, meter_unit, (meter_unit) => chooseSettings(wizard, { meter_unit })),
+    choices('计量方式', UNITS, settings.meter_unit, (unit) => (settings.meter_unit = unit)),
   ]
 }
 
@@ -190,10 +183,7 @@ function operationsStep(wizard: Wizard) {
   const { ops, settings } = wizard
   const segments = [...groupBy(ops, ({ seg_no }) => seg_no)]
   const made = settings.meter_unit === 'ton' ? '吨' : '件'
-  const remove = (op: TemplateStep) => {
-    wizard.ops = ops.filter((other) => other !== op)
-    draw(wizard)
-  }
+  const remove = (op: TemplateStep) => (wizard.ops = ops.filter((other) => other !== op))
   const opLine = (op: TemplateStep) =>
     line(
       html`${op.name}${op.is_checkpoint ? ' 🔴报工' : ''}<br /><small>${stepRating(op, made)}</small>`,

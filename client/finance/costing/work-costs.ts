@@ -8,7 +8,7 @@ import { may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { newKey } from '../../shell/requests/request-keys'
 import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
-import { backTo, drawPage, show, redraw } from '../../shell/routing/routing'
+import { backTo, drawPage, show } from '../../shell/routing/routing'
 import { saved, service, loaded } from '../../shell/requests/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './lines-and-choices'
 
@@ -26,35 +26,29 @@ export function vCostWo() {
   return service({
     head,
     load: () => apiGet(`/cost/wo/list?newest=${costsReach.newest}`),
-    content: ({ list, summary }, { draw }) => [
-      kpis(
-        kpi('工单数', summary.count),
-        kpi('材料', ...inLargeUnit(summary.mat)),
-        kpi('人工', ...inLargeUnit(summary.labor)),
-        kpi('能耗', ...inLargeUnit(summary.energy)),
-        kpi('制造', ...inLargeUnit(summary.oh)),
-      ),
-      may('fin.edit') &&
-        actions(
-          button(
-            progress || '🔄 全部重算',
-            () =>
-              recalculateAll((text) => {
-                progress = text
-                draw()
-              }),
-            'main',
-          ),
-          button('📄 汇总到成本单', sumUpInSheets),
+    content:
+      ({ list, summary }) =>
+      () => [
+        kpis(
+          kpi('工单数', summary.count),
+          kpi('材料', ...inLargeUnit(summary.mat)),
+          kpi('人工', ...inLargeUnit(summary.labor)),
+          kpi('能耗', ...inLargeUnit(summary.energy)),
+          kpi('制造', ...inLargeUnit(summary.oh)),
         ),
-      rows(list, costRow, empty('还没有核算记录', may('fin.edit') && note('点「全部重算」开始'))),
-      costsReach.more('查看更早的工单', list.length < summary.count, redraw),
-      notes(
-        '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
-        '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',
-        '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',
-      ),
-    ],
+        may('fin.edit') &&
+          actions(
+            button(progress || '🔄 全部重算', () => recalculateAll((text) => (progress = text)), 'main'),
+            button('📄 汇总到成本单', sumUpInSheets),
+          ),
+        rows(list, costRow, empty('还没有核算记录', may('fin.edit') && note('点「全部重算」开始'))),
+        costsReach.more('查看更早的工单', list.length < summary.count),
+        notes(
+          '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
+          '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',
+          '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',
+        ),
+      ],
   })
 }
 

@@ -83,20 +83,22 @@ export async function vCost(tab?: Tab): Promise<void> {
         apiGet('/expense/requests'),
       )
     },
-    content([book, viewed, claims, allRequests], { draw }) {
-      const openTab = (next: Tab) => ((shownTab = next), draw(), revealTab())
-      const reloadOn = (next: Tab) => ((shownTab = next), redraw().then(revealTab))
-      const requests = allRequests.filter(({ st }) => stateOf(st).waits)
-      const hub = { book, viewed, claims, requests, openTab, reloadOn }
-      return [
-        may(BUDGETING) && adding('＋ 新增费用报销', () => newExpense(book, () => reloadOn('待审批'))),
-        figures(hub),
-        alertPanel(hub),
-        chipRow(hub),
-        entrances(...WAYS),
-        tabBody(hub, reached),
-      ]
-    },
+    content:
+      ([book, viewed, claims, allRequests]) =>
+      () => {
+        const openTab = (next: Tab) => ((shownTab = next), setTimeout(revealTab))
+        const reloadOn = (next: Tab) => ((shownTab = next), redraw().then(revealTab))
+        const requests = allRequests.filter(({ st }) => stateOf(st).waits)
+        const hub = { book, viewed, claims, requests, openTab, reloadOn }
+        return [
+          may(BUDGETING) && adding('＋ 新增费用报销', () => newExpense(book, () => reloadOn('待审批'))),
+          figures(hub),
+          alertPanel(hub),
+          chipRow(hub),
+          entrances(...WAYS),
+          tabBody(hub, reached),
+        ]
+      },
   })
   if (tab) revealTab()
 }

@@ -52,10 +52,7 @@ export async function openQuickClaim(item = '', dept = '') {
     reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
     memo: field.text('无票情况说明', { required: true, lines: 2, max: 1000, hint: '无票情况说明' }),
   })
-  const invoice = invoiceBlock(
-    () => entry.draft.amt ?? 0,
-    () => box.redraw(),
-  )
+  const invoice = invoiceBlock(() => entry.draft.amt ?? 0)
 
   function fileClaim({ item = '', ...values }: typeof entry.draft) {
     const { reason = '', memo } = without.draft
@@ -71,7 +68,7 @@ export async function openQuickClaim(item = '', dept = '') {
     entry.fields('name', 'dept', 'item', 'amt', 'date', 'reason'),
     spread(
       html`<b>发票</b>`,
-      link(noInv ? '← 有票报销' : '无票报销', () => ((noInv = !noInv), box.redraw())),
+      link(noInv ? '← 有票报销' : '无票报销', () => (noInv = !noInv)),
     ),
     noInv ? [callout('无票报销需总经理特批，请说明原因', 'amber'), without.fields()] : invoice.view(),
     entry.fields('attach'),
@@ -85,7 +82,7 @@ export async function openQuickClaim(item = '', dept = '') {
 }
 
 /** The invoice's fields and their check. `claimed` answers the amount of the claim. */
-function invoiceBlock(claimed: () => number, redraw: () => void) {
+function invoiceBlock(claimed: () => number) {
   const check = invoiceCheck<NonNullable<QuickClaim['invoice']>>({
     typed(): NonNullable<QuickClaim['invoice']> {
       const { no, amt = 0, imgs } = entry.draft
@@ -101,7 +98,6 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
       entry.set({ no, amt })
       return `✓ 已识别发票\n号码 ${no}\n金额 ${yuan(amt)} ｜ 日期 ${dayText()}`
     },
-    redraw,
   })
   const entry = form(
     {

@@ -41,27 +41,29 @@ export function vBudgetReq(tab = openTab) {
         content,
       ),
     load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
-    content([requests, book, { depts }], { draw }) {
-      const filed = () => ((openTab = '待审批'), redraw())
-      return [
-        chips(
-          TABS.map((tab) => {
-            const waiting =
-              tab !== '全部' && stateOf(tab).waits && requests.filter(({ st }) => st === tab).length
-            return [tab, waiting ? `${tab} ${waiting}` : tab] as const
-          }),
-          openTab,
-          (tab) => ((openTab = tab), draw()),
-        ),
-        rows(
-          requests.filter(({ st }) => openTab === '全部' || st === openTab),
-          (request) => requestRow(request),
-          '暂无申请',
-        ),
-        may(BUDGETING) &&
-          actionBar(button('＋ 提交预算调整申请', () => newRequest(book, depts, filed), 'main')),
-      ]
-    },
+    content:
+      ([requests, book, { depts }]) =>
+      () => {
+        const filed = () => ((openTab = '待审批'), redraw())
+        return [
+          chips(
+            TABS.map((tab) => {
+              const waiting =
+                tab !== '全部' && stateOf(tab).waits && requests.filter(({ st }) => st === tab).length
+              return [tab, waiting ? `${tab} ${waiting}` : tab] as const
+            }),
+            openTab,
+            (tab) => (openTab = tab),
+          ),
+          rows(
+            requests.filter(({ st }) => openTab === '全部' || st === openTab),
+            (request) => requestRow(request),
+            '暂无申请',
+          ),
+          may(BUDGETING) &&
+            actionBar(button('＋ 提交预算调整申请', () => newRequest(book, depts, filed), 'main')),
+        ]
+      },
   })
 }
 

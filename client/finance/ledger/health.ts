@@ -146,11 +146,10 @@ async function importOpenings() {
     const reply = await settled(apiPost('/fin/opening/import', { text, replace, seen }))
     Object.assign(shown, reply.data)
     outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
-    box.redraw()
     if (reply.ok && isOpen('vFinHealth')) await redraw()
   }
 
-  const box = sheet(
+  sheet(
     '期初余额',
     () => [
       callout([

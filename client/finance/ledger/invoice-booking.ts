@@ -66,13 +66,13 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     if (month) query.set('month', month)
     const reply = await newest('invoices to book', apiGet(`/fin/invoice/to-book?${query}`))
     if (reply.ok) shown = reply.data
-    if (shown.list.length) return box.redraw()
+    if (shown.list.length) return
     // Somebody else has booked them.
     toast('没有可入账的发票', false)
     box.close()
-    return redraw()
+    await redraw()
   }
-  const choose = (choices: Record<string, string>, of: number | string) => (key: string) => {
+  const choose = (choices: Record<string, string>, of: number | string, key: string) => {
     choices[of] = key
     return look()
   }
@@ -83,8 +83,8 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     if (!own.length && !seller.payments.length) return false
     return section(
       [...new Set(all.map((invoice) => invoice.seller))].join('、') || '没有写明销售方',
-      own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id))),
-      paymentOf(seller, all, choose(paid, seller.seller)),
+      own.map((invoice) => purposeOf(invoice, (key) => choose(uses, invoice.id, (invoice.chosen = key)))),
+      paymentOf(seller, all, (key) => choose(paid, seller.seller, (seller.paid = key))),
     )
   }
   const box: Layer = sheet(
@@ -93,7 +93,7 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
       const { list, sellers, lastMonth, pays, tax, waiting } = shown
       const done = () => (close(), redraw())
       const hidden = list.filter(({ id, isSure }) => !isShown(isSure, chosen.uses[id])).length
-      const showAll = link('逐张看', () => ((showsAll = true), box.redraw()))
+      const showAll = link('逐张看', () => (showsAll = true))
       const waits = waiting ? [['暂不入账', `${waiting} 张`] as const] : []
       const months = [undefined, lastMonth].map((month) => {
         return [month, month ? `记入 ${Number(month.slice(5))} 月` : '记入本月'] as const

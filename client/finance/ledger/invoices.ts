@@ -151,7 +151,6 @@ function editInvoice(invoice: ListedInvoice | undefined, types: Record<string, s
     checked = JSON.stringify(fields)
     const reply = await newest('invoice check', apiPost('/fin/invoice/check', fields))
     verdict = reply.ok ? reply.data : undefined
-    box.redraw()
   }
 
   function save() {

@@ -39,7 +39,7 @@ export function vFinReport(wanted = tab, period?: string) {
         content,
       ),
     load: loadTab,
-    content: (draw) => draw(),
+    content: (view) => view,
   })
 }
 

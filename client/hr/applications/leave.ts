@@ -47,7 +47,7 @@ export async function vLeave() {
       to: day('结束日期'),
       reason: field.text('请假事由', { hint: '请填写请假原因', max: 500 }),
     },
-    () => followDates(),
+    followDates,
   )
   /** A leave counts against the years in which its days lie. While one is typed, it is the year 2 or 20 for a moment. */
   const years = () => [
@@ -60,7 +60,6 @@ export async function vLeave() {
       const reply = await here(balanceOf(year))
       if (reply.ok) quotas.set(year, reply.data.quota)
     }
-    draw()
   }
 
   function quotaCard(quota: Balance['quota'], key: QuotaKey) {
@@ -78,25 +77,21 @@ export async function vLeave() {
       mark: stateTag(st),
       text: [`${from} 至 ${to} ｜ ${reason}`, `单号 ${no}`],
     })
-  function draw() {
-    drawPage(
-      { title: '请假申请', sub: `${today()} · ${state.user}` },
-      years().map((year) => {
-        const quota = quotas.get(year)
-        if (!quota) return false
-        return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
+  drawPage(() => [
+    { title: '请假申请', sub: `${today()} · ${state.user}` },
+    years().map((year) => {
+      const quota = quotas.get(year)
+      if (!quota) return false
+      return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
+    }),
+    entry.panel('提交申请', (values) =>
+      saved(apiPost('/hr/leave/submit', values), {
+        alert: true,
+        done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
       }),
-      entry.panel('提交申请', (values) =>
-        saved(apiPost('/hr/leave/submit', values), {
-          alert: true,
-          done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
-        }),
-      ),
-      card('我的请假记录', rows(leaves, ownRow, '暂无请假记录')),
-    )
-  }
-  // What was half written is there again, with its dates.
-  await followDates()
+    ),
+    card('我的请假记录', rows(leaves, ownRow, '暂无请假记录')),
+  ])
 }
 
 export async function vLeaveApprove() {

@@ -32,26 +32,24 @@ export async function vAssess() {
   const valid = validRecords().filter(isOfThisMonth)
   const voided = ASSESSMENTS.filter(isOfThisMonth).length - valid.length
   const filters = asOptions(Object.keys(FILTERS) as Filter[])
-  const draw = (): void =>
-    drawPage(
-      { back: backToHr(), title: '员工考核', sub: '考核单 · 自动生成奖惩记录' },
-      kpis(
-        kpi('本月考核', valid.length, '单', `含巡检/日常/纪律${voided ? ` · 作废 ${voided}` : ''}`),
-        kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
-        kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
-      ),
-      may('hr.edit') && adding('+ 新增考核单', to('vAssessNew')),
-      ways(
-        button('🏆 月度排名', () => show('vAssessRank')),
-        button('⚙️ 规则模板', to('vKRules')),
-        button('📊 考核统计', () => show('vAssessStat')),
-      ),
-      card('考核记录', [
-        chips(filters, filter, (chosen) => ((filter = chosen), draw())),
-        rows(ASSESSMENTS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
-      ]),
-    )
-  draw()
+  drawPage(() => [
+    { back: backToHr(), title: '员工考核', sub: '考核单 · 自动生成奖惩记录' },
+    kpis(
+      kpi('本月考核', valid.length, '单', `含巡检/日常/纪律${voided ? ` · 作废 ${voided}` : ''}`),
+      kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
+      kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
+    ),
+    may('hr.edit') && adding('+ 新增考核单', to('vAssessNew')),
+    ways(
+      button('🏆 月度排名', () => show('vAssessRank')),
+      button('⚙️ 规则模板', to('vKRules')),
+      button('📊 考核统计', () => show('vAssessStat')),
+    ),
+    card('考核记录', [
+      chips(filters, filter, (chosen) => (filter = chosen)),
+      rows(ASSESSMENTS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
+    ]),
+  ])
 }
 
 const edgeOf = ({ st, result }: Assessment) => (st ? 'gray' : result === '奖励' ? 'green' : 'red')

@@ -55,11 +55,36 @@ export async function vAssessNew() {
   const types = typesInOrder()
   if (!types.length)
     return drawPage(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small main')))
-  const assessing: Assessing = { types, entry: assessmentForm(types, () => draw(assessing)) }
-  draw(assessing)
+  const entry = assessmentForm(types)
+  const assessing: Assessing = { types, entry }
+  drawPage(() => {
+    const { draft } = entry
+    const type = types.find(({ id }) => id === draft.type)!
+    const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
+    return [
+      head(),
+      section(
+        '',
+        entry.fields('type'),
+        note(summaryOf(type)),
+        entry.fields('mode', 'emps'),
+        scoreLine(type, draft.emps),
+      ),
+      card('常用规则（点选自动填入）', ruleChips(type, entry)),
+      section(
+        '',
+        entry.fields('item', 'result', 'points', 'date', 'note', 'imgs'),
+        buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…')),
+        note(assessing.loc ? located(assessing.loc) : '未定位'),
+      ),
+      callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
+      callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
+      actionBar(button('保存考核单', () => saveAssessment(assessing), 'main')),
+    ]
+  })
 }
 
-function assessmentForm(types: AssessType[], draw: () => void) {
+function assessmentForm(types: AssessType[]) {
   let isMany = false
   const others = workingEmployees().filter(({ no }) => no !== myRecord().no)
   const entry = form(
@@ -92,37 +117,9 @@ function assessmentForm(types: AssessType[], draw: () => void) {
     ({ mode, emps }): void => {
       isMany = mode === '多选'
       if (!isMany && emps.length > 1) entry.set({ emps: emps.slice(0, 1) })
-      else draw()
     },
   )
   return entry
-}
-
-function draw(assessing: Assessing) {
-  const { types, entry, loc } = assessing
-  const { draft } = entry
-  const type = types.find(({ id }) => id === draft.type)!
-  const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
-  drawPage(
-    head(),
-    section(
-      '',
-      entry.fields('type'),
-      note(summaryOf(type)),
-      entry.fields('mode', 'emps'),
-      scoreLine(type, draft.emps),
-    ),
-    card('常用规则（点选自动填入）', ruleChips(type, entry)),
-    section(
-      '',
-      entry.fields('item', 'result', 'points', 'date', 'note', 'imgs'),
-      buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…')),
-      note(loc ? located(loc) : '未定位'),
-    ),
-    callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
-    callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
-    actionBar(button('保存考核单', () => saveAssessment(assessing), 'main')),
-  )
 }
 
 function ruleChips({ rules }: AssessType, entry: Assessing['entry']) {
@@ -142,7 +139,6 @@ async function takeLocation(assessing: Assessing) {
   const found = await here(takePosition())
   if (!found) return say('定位不可用，请开启定位权限后重试')
   assessing.loc = found
-  draw(assessing)
 }
 
 const saveAssessment = ({ entry, loc }: Assessing) =>

@@ -38,19 +38,16 @@ export async function vFieldPunch() {
   /** What the device said of its position, while the field holds that place. */
   let found = { loc: '', source: '', unlocated: false }
   let photo: { photo: string; picture: string } | undefined
-  const entry = form(
-    {
-      reason: field.text('事由', {
-        hint: '如 客户现场送货 / 外出采购 / 设备外修',
-        max: 500,
-        required: '请填写外勤事由',
-      }),
-      type: field.select('外勤类型', FIELD_TYPES, { value: '客户拜访', required: true }),
-      kind: field.one('打卡类型', PUNCH_KINDS, { value: '上班打卡', required: true }),
-      loc: field.text('位置', { hint: '点击下方获取当前位置', max: 200, required: '请先获取或填写位置' }),
-    },
-    () => draw(),
-  )
+  const entry = form({
+    reason: field.text('事由', {
+      hint: '如 客户现场送货 / 外出采购 / 设备外修',
+      max: 500,
+      required: '请填写外勤事由',
+    }),
+    type: field.select('外勤类型', FIELD_TYPES, { value: '客户拜访', required: true }),
+    kind: field.one('打卡类型', PUNCH_KINDS, { value: '上班打卡', required: true }),
+    loc: field.text('位置', { hint: '点击下方获取当前位置', max: 200, required: '请先获取或填写位置' }),
+  })
 
   async function fillInPlace() {
     const position = await here(locate(5000))
@@ -75,7 +72,6 @@ export async function vFieldPunch() {
     const picture = await here(scalePicture(file))
     if (!picture) return say('这张照片无法读取，请重新拍摄')
     photo = { photo: file.name.slice(-200), picture }
-    draw()
   }
 
   const submitFieldPunch = () =>
@@ -102,32 +98,29 @@ export async function vFieldPunch() {
     if (loc === found.loc) return html`当前位置：${loc}${onMap(loc)}（${found.source}）`
     return html`位置：${loc}${isCoord(loc.replace(/\s/g, '')) ? onMap(loc) : '（无坐标）'}`
   }
-
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回考勤打卡', 'vAtt'),
-        title: '🛵 外勤打卡',
-        sub: `${today()} · ${state.user} · ${group.name}`,
-      },
-      callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
-      section('外勤事由', entry.fields('reason', 'type', 'kind')),
-      section(
-        '位置信息',
-        entry.fields('loc'),
-        buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
-        note(tip(entry.draft.loc)),
+  drawPage(() => [
+    {
+      back: backTo('返回考勤打卡', 'vAtt'),
+      title: '🛵 外勤打卡',
+      sub: `${today()} · ${state.user} · ${group.name}`,
+    },
+    callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
+    section('外勤事由', entry.fields('reason', 'type', 'kind')),
+    section(
+      '位置信息',
+      entry.fields('loc'),
+      buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
+      note(tip(entry.draft.loc)),
+    ),
+    card(
+      '现场照片',
+      stack(
+        buttons(button('📷 拍照上传', takePhoto, 'small')),
+        photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
       ),
-      card(
-        '现场照片',
-        stack(
-          buttons(button('📷 拍照上传', takePhoto, 'small')),
-          photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
-        ),
-      ),
-      actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),
-    )
-  draw()
+    ),
+    actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),
+  ])
 }
 
 export async function vFieldStats() {

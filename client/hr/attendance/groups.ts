@@ -69,35 +69,32 @@ export async function vAttGroupEdit(id?: number) {
     field.number(label, { value, min: 0, max: 1440, required: true })
   /** Where the coordinate came from, while the field holds that one. */
   let marked = { coord: '', source: '' }
-  const edit = form(
-    {
-      name: field.text('考勤组名称', { value: group.name, hint: '如 车间早班', max: 50, required: true }),
-      in: field.time('上班时间', { value: group.in, required: true }),
-      out: field.time('下班时间', { value: group.out, required: true }),
-      rest: field.text('午休时间', { value: group.rest, max: 50 }),
-      flex: minutes('弹性打卡（分钟）', group.flex),
-      place: field.text('打卡地点名称', { value: group.place, hint: '如 厂区大门 / 3 号车间', max: 50 }),
-      range: field.number('有效范围（米）', { value: group.range, min: 0, required: true }),
-      coord: field.text('📍 打卡点坐标（员工打卡需在此范围内）', {
-        value: group.coord,
-        hint: '经度,纬度',
-        max: 60,
-      }),
-      late: minutes('迟到判定（超 N 分钟）', group.late),
-      latePen: field.text('迟到处罚', { value: group.latePen, max: 100 }),
-      absent: minutes('旷工判定（超 N 分钟未打卡）', group.absent),
-      absentPen: field.text('旷工处罚', { value: group.absentPen, max: 100 }),
-      users: peopleField(
-        '考勤人员',
-        group.users.filter((no) => working.has(no)),
-        {
-          required: '请至少选择 1 名考勤人员',
-          note: '勾选后该组人员按上述时间与地点打卡',
-        },
-      ),
-    },
-    () => draw(),
-  )
+  const edit = form({
+    name: field.text('考勤组名称', { value: group.name, hint: '如 车间早班', max: 50, required: true }),
+    in: field.time('上班时间', { value: group.in, required: true }),
+    out: field.time('下班时间', { value: group.out, required: true }),
+    rest: field.text('午休时间', { value: group.rest, max: 50 }),
+    flex: minutes('弹性打卡（分钟）', group.flex),
+    place: field.text('打卡地点名称', { value: group.place, hint: '如 厂区大门 / 3 号车间', max: 50 }),
+    range: field.number('有效范围（米）', { value: group.range, min: 0, required: true }),
+    coord: field.text('📍 打卡点坐标（员工打卡需在此范围内）', {
+      value: group.coord,
+      hint: '经度,纬度',
+      max: 60,
+    }),
+    late: minutes('迟到判定（超 N 分钟）', group.late),
+    latePen: field.text('迟到处罚', { value: group.latePen, max: 100 }),
+    absent: minutes('旷工判定（超 N 分钟未打卡）', group.absent),
+    absentPen: field.text('旷工处罚', { value: group.absentPen, max: 100 }),
+    users: peopleField(
+      '考勤人员',
+      group.users.filter((no) => working.has(no)),
+      {
+        required: '请至少选择 1 名考勤人员',
+        note: '勾选后该组人员按上述时间与地点打卡',
+      },
+    ),
+  })
 
   async function takeOwnPlace() {
     const found = await here(locate(4000))
@@ -132,10 +129,9 @@ export async function vAttGroupEdit(id?: number) {
         next: () => show('vAttGroup'),
       }),
     )
-
-  function draw() {
+  drawPage(() => {
     const { coord } = edit.draft
-    drawPage(
+    return [
       { back: backTo('返回考勤组', 'vAttGroup'), title: group.id ? '编辑考勤组' : '新增考勤组' },
       section('', edit.fields('name')),
       section('考勤时间', edit.fields('in', 'out', 'rest', 'flex')),
@@ -152,7 +148,6 @@ export async function vAttGroupEdit(id?: number) {
       section('迟到 / 旷工标准', edit.fields('late', 'latePen', 'absent', 'absentPen')),
       section('', edit.fields('users')),
       actionBar(button('保存考勤组', saveGroup, 'main')),
-    )
-  }
-  draw()
+    ]
+  })
 }

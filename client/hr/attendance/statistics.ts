@@ -31,44 +31,41 @@ export async function vAttStat() {
   )
   const more = day.late - day.lateYesterday
   const view = chosenHere({ type: '全部' })
-
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回', 'vMine'),
-        title: '考勤统计',
-        sub: all ? today() : `${today()} · ${dept}`,
-      },
-      scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
-      kpis(
-        kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
-        kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
-        kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
-        kpi('请假', day.leave.length, '人', kinds.join(' · ')),
-      ),
-      card('按考勤组统计', groupTable(day.groups)),
-      actions(
-        button(`🩹 补卡审批 ${waitingAmong(cards.rows)} 单`, () => show('vFixApprove')),
-        button('📤 导出考勤月报', chooseMonth),
-      ),
-      card(
-        '部门到岗率',
-        day.depts.map((each) => barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`)),
-      ),
-      card(
-        `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
-        stack(
-          chips(
-            asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
-            view.type,
-            (chosen) => ((view.type = chosen), draw()),
-          ),
-          anomalyTable(day.abnormal.filter((each) => view.type === '全部' || each.type === view.type)),
+  drawPage(() => [
+    {
+      back: backTo('返回', 'vMine'),
+      title: '考勤统计',
+      sub: all ? today() : `${today()} · ${dept}`,
+    },
+    scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
+    kpis(
+      kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
+      kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
+      kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
+      kpi('请假', day.leave.length, '人', kinds.join(' · ')),
+    ),
+    card('按考勤组统计', groupTable(day.groups)),
+    actions(
+      button(`🩹 补卡审批 ${waitingAmong(cards.rows)} 单`, () => show('vFixApprove')),
+      button('📤 导出考勤月报', chooseMonth),
+    ),
+    card(
+      '部门到岗率',
+      day.depts.map((each) => barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`)),
+    ),
+    card(
+      `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
+      stack(
+        chips(
+          asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
+          view.type,
+          (chosen) => (view.type = chosen),
         ),
+        anomalyTable(day.abnormal.filter((each) => view.type === '全部' || each.type === view.type)),
       ),
-      card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),
-    )
-  draw()
+    ),
+    card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),
+  ])
 }
 
 function groupTable(groups: DayStatistics['groups']) {

@@ -93,17 +93,16 @@ export async function vSalaryCalc() {
     const isCovered = shown.every(({ payable }) => payable)
     return salaryDocState(isCovered ? calcs : calcs.filter((calc) => !stateOf(calc.st).passed))
   }
-
-  function draw() {
+  drawPage(() => {
     const shown = ofDept(people, dept)
     const { st, colour, doc } = stateOfAll(shown)
-    drawPage(
+    return [
       { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
       callout(`当前状态：${st}${doc ? `（${doc.no}）` : ''}\n主管提报 → ${CHAIN}`, colour),
       unsetWarning(shown),
       card(
         '选择核算部门',
-        chips(depts, dept, (chosen) => ((dept = chosen), draw())),
+        chips(depts, dept, (chosen) => (dept = chosen)),
       ),
       actions(
         edits && button('🧮 按考勤与工单自动核算', calculateByWork),
@@ -135,9 +134,8 @@ export async function vSalaryCalc() {
         button('📥 导出工资表', () => exportSheet(sheet)),
         edits && button('📤 提交工资核算', () => explanation.submit(submitForApproval), 'main'),
       ),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function calculateByWork() {

@@ -64,36 +64,32 @@ export async function vEmpNew() {
     } satisfies Record<Exclude<keyof NewEmployee, 'no' | 'dept'> | 'deptId', unknown>,
     ({ deptId }): void => place.follow(deptId, entry.set),
   )
-
-  const draw = () =>
-    drawPage(
-      { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
-      entry.panel(
-        '保存并添加',
-        async ({ pos = '', deptId, ...values }) => {
-          const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
-          const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
-          await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
-            alert: true,
-            done,
-            next: () => show('vHr'),
-            // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-            async refused() {
-              await here(reloadEmployees())
-              no = nextEmpNo(EMPLOYEES)
-              draw()
-            },
-          })
-        },
-        {
-          live: () =>
-            callout(
-              `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ${yuan(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
-            ),
-        },
-      ),
-    )
-  draw()
+  drawPage(() => [
+    { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
+    entry.panel(
+      '保存并添加',
+      async ({ pos = '', deptId, ...values }) => {
+        const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
+        const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
+        await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
+          alert: true,
+          done,
+          next: () => show('vHr'),
+          // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
+          async refused() {
+            await here(reloadEmployees())
+            no = nextEmpNo(EMPLOYEES)
+          },
+        })
+      },
+      {
+        live: () =>
+          callout(
+            `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ${yuan(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
+          ),
+      },
+    ),
+  ])
 }
 
 export async function vEmpEdit(no: string) {
@@ -152,13 +148,10 @@ function fullForm(employee: Employee) {
     } satisfies Record<Exclude<keyof EmployeeFields, EditedElsewhere> | 'from', unknown>,
     (draft): void => {
       place.follow(draft.deptId, edit.set)
-      const moved =
+      isMoved =
         draft.deptId !== employee.deptId ||
         draft.pos !== employee.pos ||
         (draft.salary ?? 0) !== (salary ?? 0)
-      if (moved === isMoved) return
-      isMoved = moved
-      edit.redraw()
     },
   )
   return edit.view(

@@ -38,65 +38,58 @@ export async function vHr() {
   const more = joinedIn(thisMonth()) - joinedIn(monthBefore(thisMonth()))
   const depts = groupBy(people, ({ dept }) => dept)
   let risks: Risks | undefined
-
-  function draw() {
-    drawPage(
-      { title: '智能人事', sub: '档案 · 劳动合同 · 岗位' },
-      scopeNotice((dept) => `当前仅显示【${dept}】人员（${employed} 人），其他部门数据不可见`),
-      kpis(
-        kpi('在职员工', employed, '人', `含试用期 ${inState('试用')} 人`),
-        kpi('本月新入职', joinedIn(thisMonth()), '人', `较上月 ${more < 0 ? more : `+${more}`}`),
-        kpi('合同即将到期', inState('30天内到期'), '人', '30 天内需续签', 'wn'),
-        kpi('合同已过期', inState('已过期'), '人', '需立即处理', 'dn'),
+  drawPage(() => [
+    { title: '智能人事', sub: '档案 · 劳动合同 · 岗位' },
+    scopeNotice((dept) => `当前仅显示【${dept}】人员（${employed} 人），其他部门数据不可见`),
+    kpis(
+      kpi('在职员工', employed, '人', `含试用期 ${inState('试用')} 人`),
+      kpi('本月新入职', joinedIn(thisMonth()), '人', `较上月 ${more < 0 ? more : `+${more}`}`),
+      kpi('合同即将到期', inState('30天内到期'), '人', '30 天内需续签', 'wn'),
+      kpi('合同已过期', inState('已过期'), '人', '需立即处理', 'dn'),
+    ),
+    card('风险预警', entrances(...riskCards(risks))),
+    card(
+      '合同到期提醒',
+      rows(
+        people.filter((each) => isWorking(each) && !['生效', '未登记'].includes(contractState(each))),
+        reminder,
+        '暂无需要续签的合同',
       ),
-      card('风险预警', entrances(...riskCards(risks))),
-      card(
-        '合同到期提醒',
-        rows(
-          people.filter((each) => isWorking(each) && !['生效', '未登记'].includes(contractState(each))),
-          reminder,
-          '暂无需要续签的合同',
-        ),
+    ),
+    card(
+      '管理入口',
+      entrances(
+        ['⏰', '考勤统计', '今日到岗 · 部门出勤', to('vAttStat')],
+        ['📝', '请假审批', `待批 ${counts.leaves} 单`, to('vLeaveApprove')],
+        ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, to('vTransfer')],
+        ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, to('vAttGroup')],
+        ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, to('vAssess')],
+        ['📁', '档案调出', `调出中 ${counts.archives} 份`, to('vArchive')],
+        ['🏢', '组织架构', '公司 · 部门 · 岗位', to('vOrg')],
+        ['🏗', '架构管理', '增删部门 / 岗位', to('vOrgMgr')],
+        ['🔑', '人员账户', '账号 · 角色 · 状态', to('vAccount')],
+        ['🌙', '加班审批', `待批 ${counts.overtime} 单`, to('vOvertime')],
+        ['💰', '工资管理', '本月待发放', to('vSalary')],
       ),
-      card(
-        '管理入口',
-        entrances(
-          ['⏰', '考勤统计', '今日到岗 · 部门出勤', to('vAttStat')],
-          ['📝', '请假审批', `待批 ${counts.leaves} 单`, to('vLeaveApprove')],
-          ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, to('vTransfer')],
-          ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, to('vAttGroup')],
-          ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, to('vAssess')],
-          ['📁', '档案调出', `调出中 ${counts.archives} 份`, to('vArchive')],
-          ['🏢', '组织架构', '公司 · 部门 · 岗位', to('vOrg')],
-          ['🏗', '架构管理', '增删部门 / 岗位', to('vOrgMgr')],
-          ['🔑', '人员账户', '账号 · 角色 · 状态', to('vAccount')],
-          ['🌙', '加班审批', `待批 ${counts.overtime} 单`, to('vOvertime')],
-          ['💰', '工资管理', '本月待发放', to('vSalary')],
-        ),
+    ),
+    card(
+      '按部门查看',
+      chips(
+        [
+          ['全部', '全部'],
+          ...[...depts].map(([dept, { length }]) => [dept, html`${dept}（${length}）`] as const),
+        ],
+        chosenDept,
+        (dept) => (chosenDept = dept),
       ),
-      card(
-        '按部门查看',
-        chips(
-          [
-            ['全部', '全部'],
-            ...[...depts].map(([dept, { length }]) => [dept, html`${dept}（${length}）`] as const),
-          ],
-          chosenDept,
-          (dept) => {
-            chosenDept = dept
-            draw()
-          },
-        ),
-      ),
-      myScope().all && adding('➕ 新增员工', () => show('vEmpNew')),
-      card(
-        '员工档案（点击查看）',
-        stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),
-      ),
-    )
-  }
-  draw()
-  void here(apiGet('/hr/risk')).then((reply) => ((risks = reply.data), draw()))
+    ),
+    myScope().all && adding('➕ 新增员工', () => show('vEmpNew')),
+    card(
+      '员工档案（点击查看）',
+      stack(tools(), employeeTable(chosenDept === '全部' ? people : (depts.get(chosenDept) ?? []))),
+    ),
+  ])
+  void here(apiGet('/hr/risk')).then((reply) => (risks = reply.data))
 }
 
 const LEVELS: Record<Risk['level'], [name: string, holds: string, colour: Colour, icon: string]> = {

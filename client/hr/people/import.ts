@@ -45,7 +45,6 @@ export async function vEmpImport() {
     const { name = '', ph = '' } = myRecord()
     const myRow = may('owner') ? undefined : parsed.find((row) => personKey(row) === personKey({ name, ph }))
     if (myRow?.salary) myRow.err ||= '自己的月薪请由主管理员调整'
-    return draw()
   }
 
   async function readFile() {
@@ -57,18 +56,16 @@ export async function vEmpImport() {
     await checkRows()
   }
 
-  const draw = () =>
-    drawPage(
-      { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
-      buttons(
-        button('⬇ 下载模板', saveTemplate, 'small'),
-        button('📂 上传 CSV', readFile, 'small'),
-        button('⬆ 导出全部', exportEmployees, 'small'),
-      ),
-      pasted.panel('解析并预览', checkRows),
-      parsed && preview(parsed),
-    )
-  draw()
+  drawPage(() => [
+    { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
+    buttons(
+      button('⬇ 下载模板', saveTemplate, 'small'),
+      button('📂 上传 CSV', readFile, 'small'),
+      button('⬆ 导出全部', exportEmployees, 'small'),
+    ),
+    pasted.panel('解析并预览', checkRows),
+    parsed && preview(parsed),
+  ])
 }
 
 function preview(parsed: ImportRow[]) {

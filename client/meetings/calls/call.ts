@@ -1,6 +1,7 @@
 /** A voice or video call with one colleague. Its panel lies over whatever screen is open. */
 import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls'
 import { type Layer, layer, say } from '../../kit/dialogs'
+import { drawAgain } from '../../kit/following'
 import { capture, stopTracks, video } from '../../kit/media'
 import { Timers } from '../../kit/timers'
 import { html, toast } from '../../kit/page'
@@ -127,14 +128,13 @@ async function talk(call: Call, isCaller: boolean) {
   const isVideo = call.mode === 'video'
   call.stage = 'talking'
   hearers.talk?.(true)
-  panel?.redraw()
   const asked = iceServers()
   const stream = await capture({ audio: true, video: isVideo && camera(facing) })
   // The call may have ended while the user was asked for the permission.
   if (currentCall !== call) return stopTracks(stream)
   if (!stream) return hangUp(isVideo ? '无法访问摄像头/麦克风，请允许权限' : '无法访问麦克风，请允许权限')
   call.stream = stream
-  panel?.redraw()
+  drawAgain()
   const servers = await asked
   if (currentCall !== call) return
   try {
@@ -159,10 +159,10 @@ function follow(call: Call) {
       call.sec = seconds
       // Talking counts as work: the session must not end for idleness during a long call.
       touchSession()
-      panel?.redraw()
+      drawAgain()
     })
   }
-  panel?.redraw()
+  drawAgain()
 }
 
 async function switchCamera(call: Call) {
@@ -177,7 +177,6 @@ async function switchCamera(call: Call) {
   old.stop()
   call.stream = new MediaStream([...stream.getAudioTracks(), track])
   facing = next
-  panel?.redraw()
   await link.sendVideo(track)
 }
 
@@ -220,10 +219,6 @@ function controlsOf(call: Call) {
     ]
   const end = namedRound('📵', '挂断', hangUp, { look: 'end' })
   if (call.stage === 'calling') return end
-  const redraw = () => panel?.redraw()
-  const forVideo = [
-    trackSwitch('video', call.stream, redraw),
-    namedRound('🔄', '翻转', () => switchCamera(call)),
-  ]
-  return [trackSwitch('audio', call.stream, redraw), call.mode === 'video' && forVideo, end]
+  const forVideo = [trackSwitch('video', call.stream), namedRound('🔄', '翻转', () => switchCamera(call))]
+  return [trackSwitch('audio', call.stream), call.mode === 'video' && forVideo, end]
 }

@@ -7,13 +7,10 @@ const SWITCHES = {
 }
 
 /** Switches the microphone or the camera. The track stays in its connections and sends silence or black. */
-export function trackSwitch(kind: 'audio' | 'video', stream: MediaStream | undefined, redraw: () => void) {
+export function trackSwitch(kind: 'audio' | 'video', stream: MediaStream | undefined) {
   const { label, on, off } = SWITCHES[kind]
   const track = stream?.getTracks().find((each) => each.kind === kind)
-  const flip = () => {
-    if (track) track.enabled = !track.enabled
-    redraw()
-  }
+  const flip = () => track && (track.enabled = !track.enabled)
   const pressed = track?.enabled === false
   return namedRound(pressed ? off : on, label, flip, { pressed })
 }

@@ -1,6 +1,7 @@
 /** The page's one socket for calls and voice rooms. It connects again by itself for as long as the session lasts. */
 import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
 import { backend } from '../../kit/backend'
+import { drawAgain } from '../../kit/following'
 import { randomId } from '../../kit/random'
 import { endAll } from '../../shell/routing/endings'
 import { hasEnded, sessionToken } from '../../shell/requests/rest'
@@ -31,7 +32,7 @@ export function connect() {
     retry = setTimeout(connect, 6000)
     return
   }
-  socket.addEventListener('message', ({ data }) => tellHearers(parse(data)))
+  socket.addEventListener('message', ({ data }) => (tellHearers(parse(data)), drawAgain()))
   socket.addEventListener('close', ({ code }) => {
     socket = undefined
     ready = false

@@ -3,6 +3,7 @@ import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings
 import { html, button, card, note, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
+import { drawAgain } from '../../kit/following'
 import { section } from '../../kit/form'
 import { capture, stopTracks } from '../../kit/media'
 import { kpi, kpis, row, rows, tintedIcon } from '../../kit/records'
@@ -101,7 +102,7 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   // Someone who joins much later needs a TURN credential that still holds.
   timers.every(20 * 60_000, async () => (room.servers = await iceServers()))
   send({ t: 'room-join', roomId })
-  draw(room)
+  drawAgain()
 }
 
 /** Nobody is heard while the next screen loads. */
@@ -127,7 +128,6 @@ hearers.room = (news) => {
   // Until the admission, whatever else arrives was meant for a room that the user has left.
   if (!room?.local || !(room.me || news.t === 'room-joined' || news.t === 'room-full')) return
   follow(room, news)
-  draw(room)
 }
 
 /** The room must not overhear a private call. */
@@ -140,7 +140,7 @@ hearers.talk = (isTalking) => {
   } else {
     microphone.enabled = currentRoom.wasHeard ?? microphone.enabled
   }
-  draw(currentRoom)
+  drawAgain()
 }
 
 /** Who joins makes an offer to each member, and they answer. */
@@ -157,7 +157,7 @@ function follow(room: VoiceRoom, news: RoomNews) {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
         if (room.peers.size) touchSession()
         room.line = `通话中 ${clockText(seconds)} · ${room.peers.size + 1} 人在会`
-        draw(room)
+        drawAgain()
       }
       return void timers.seconds(tick)
     }
@@ -183,7 +183,7 @@ function linkTo(room: VoiceRoom, to: number, name = '同事') {
   const link = new Peer(room.servers, room.local!, {
     describe: (sdp) => send({ t: 'room-sdp', to, sdp }),
     propose: (cand) => send({ t: 'room-ice', to, cand }),
-    changed: () => draw(room),
+    changed: drawAgain,
   })
   room.peers.set(to, { link, name })
   return link
@@ -192,20 +192,18 @@ function linkTo(room: VoiceRoom, to: number, name = '同事') {
 const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '已连接', connecting: '连接中' }
 
 function draw(room: VoiceRoom) {
-  if (currentRoom !== room) return
-  const members = [...room.peers].sort(([a], [b]) => a - b)
-  drawPage(
+  const members = () => [...room.peers].sort(([a], [b]) => a - b)
+  drawPage(() => [
     { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${room.roomId}` },
     kpis(kpi('房间号', room.roomId, '', room.line)),
     rows([
       memberRow(`我（${state.user}）`, '自己', 'blue'),
-      ...members.map(([, { link, name }]) => memberRow(name, STATUS[link.state] ?? '等待', 'green')),
+      ...members().map(([, { link, name }]) => memberRow(name, STATUS[link.state] ?? '等待', 'green')),
     ]),
     html`<footer class="rounds">
-      ${trackSwitch('audio', room.local, () => draw(room))}
-      ${namedRound('📵', '退出', goHome, { look: 'end' })}
+      ${trackSwitch('audio', room.local)} ${namedRound('📵', '退出', goHome, { look: 'end' })}
     </footer>`,
-  )
+  ])
 }
 
 const memberRow = (name: string, status: string, colour: Colour) =>

@@ -26,15 +26,15 @@ interface Agenda {
   end: string
   /** The seats of the booked room; missing while no booking is linked. */
   layout?: Seat[]
-  redraw(): void
+  changed(): void
 }
 
 export function agendaEditor(agenda: Agenda) {
-  const { items, redraw } = agenda
+  const { items, changed } = agenda
   const add = () => {
     if (items.length >= MOST_AGENDA_ITEMS) return toast('最多 20 项议程', false)
     items.push({ title: '', start: '', end: '', attendees: [], seats: {} })
-    redraw()
+    changed()
   }
   return card(
     `会议议程（${items.length} 项）`,
@@ -46,27 +46,27 @@ export function agendaEditor(agenda: Agenda) {
 }
 
 function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
-  const { items, redraw } = agenda
+  const { items, changed } = agenda
   const input = (name: 'title' | 'start' | 'end', hint: string) =>
     html`<input
       placeholder=${hint}
       aria-label=${hint}
       maxlength=${name === 'title' ? 100 : 20}
       .value=${typed(item[name])}
-      @input=${({ target }: Event) => ((item[name] = (target as HTMLInputElement).value), redraw())}
+      @input=${({ target }: Event) => ((item[name] = (target as HTMLInputElement).value), changed())}
     />`
   const startAfterPrevious = () => {
     const { end } = items[at - 1]!
     if (!end) return toast('上一项还没填结束时间', false)
     item.start = end
     item.end ||= plusMinutes(end, 20)
-    redraw()
+    changed()
   }
   const seated = Object.keys(item.seats).length
   return html`<div class="meet-item-editor field" role="group" aria-label="第 ${at + 1} 项议程">
     <div class="search-line">
       ${at + 1}. ${input('title', '议程标题，如：上周产量回顾')}
-      ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), redraw()))}
+      ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), changed()))}
     </div>
     <div class="search-line">
       ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${!!at && button('接上项', startAfterPrevious, 'small')}
@@ -109,20 +109,20 @@ function chooseParticipants(agenda: Agenda, item: AgendaItem, at: number) {
     item.attendees = agenda.people.filter(({ id }) => chosen.has(id)).map(({ id, name }) => ({ id, name }))
     item.seats = seatsOfParticipants(item)
     box.close()
-    agenda.redraw()
+    agenda.changed()
   }
   const box = sheet(
     `第 ${at + 1} 项议程 · 选择参与人`,
-    ({ redraw, close }) => [
+    ({ close }) => [
       note('每个议程的参与人可以不同'),
-      ticks(agenda.people, chosen, whereabouts, redraw, note('没有可选人员')),
+      ticks(agenda.people, chosen, whereabouts, note('没有可选人员')),
       actionBar(button('取消', close), button('确定', confirm, 'main')),
     ],
     { id: 'meetAgPick' },
   )
 }
 
-function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) {
+function arrangeSeats({ layout, changed }: Agenda, item: AgendaItem, at: number) {
   if (!item.attendees.length) return toast('先选参与人', false)
   if (!layout?.length) return toast(layout ? '该会议室还没设置座位布局' : '请先关联会议室', false)
   const seats = usableSeats(layout)
@@ -132,17 +132,11 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
 
   const standing = () => item.attendees.filter(({ id }) => !item.seats[id])
   const holderOf = (label: string) => item.attendees.find(({ id }) => item.seats[id] === label)
-  const plan = (next: AgendaItem['seats']) => {
-    item.seats = next
-    box.redraw()
-  }
+  const plan = (next: AgendaItem['seats']) => (item.seats = next)
 
   function chooseSeat(label: string) {
     const holder = holderOf(label)
-    if (holder) {
-      delete item.seats[holder.id]
-      return box.redraw()
-    }
+    if (holder) return delete item.seats[holder.id]
     if (!standing().length) return toast('没有待排座的人', false)
     sheet(
       `${label} 安排给`,
@@ -163,7 +157,7 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
     </button>`
   }
 
-  const box = sheet(
+  sheet(
     `第 ${at + 1} 项 · 安排座位`,
     ({ close }) => [
       note('点空座位选人，点已占座位取消'),
@@ -177,6 +171,6 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
         button('完成', close, 'main'),
       ),
     ],
-    { id: 'meetAgSeat', closed: redraw },
+    { id: 'meetAgSeat', closed: changed },
   )
 }

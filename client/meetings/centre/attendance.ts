@@ -28,13 +28,12 @@ import { ticks } from './meeting-sheets'
 import { roleName } from '../../shell/session/user'
 
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
-export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {
+export function replyBlock(session: Session, me: number, reopen: () => unknown) {
   let replies: Replies | undefined
   const load = async () => {
     const reply = await here(apiGet(`/meet/session/replies?session_id=${session.id}`))
     if (reply.ok) replies = reply.data
     else toast(reply.msg || '回执加载失败', false)
-    redraw()
   }
   void load()
   return () => {
@@ -107,16 +106,16 @@ async function inviteOthers(
   }
   const box = sheet(
     '邀请他人参会',
-    ({ redraw }) => [
+    () => [
       note('邀请需发起人确认，通过后对方才会加入会议'),
-      ticks(offered, chosen, ({ pos, role }) => pos || roleName(role), redraw, note('没有可邀请的人')),
+      ticks(offered, chosen, ({ pos, role }) => pos || roleName(role), note('没有可邀请的人')),
       actionBar(button('发送邀请', send, 'main')),
     ],
     { id: 'meetInvite' },
   )
 }
 
-export function checkinBlock(session_id: number, redraw: () => void) {
+export function checkinBlock(session_id: number) {
   let checkins: Checkins | undefined
   let doors: Door[] = []
 
@@ -132,14 +131,15 @@ export function checkinBlock(session_id: number, redraw: () => void) {
   )
 
   async function load() {
-    const [checkinsReply, doorsReply] = await Promise.all([
-      here(apiGet(`/meet/session/checkins?session_id=${session_id}`)),
-      settled(apiGet('/meet/doors')),
-    ])
+    const [checkinsReply, doorsReply] = await here(
+      Promise.all([
+        settled(apiGet(`/meet/session/checkins?session_id=${session_id}`)),
+        settled(apiGet('/meet/doors')),
+      ]),
+    )
     checkins = checkinsReply.data ?? checkins
     doors = doorsReply.data?.list ?? doors
     if (checkins) linked.set({ door_id: checkins.door_id })
-    redraw()
   }
 
   /** The list is loaded again after a refusal too, so that it shows the door that is really linked. */

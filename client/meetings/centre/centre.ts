@@ -31,17 +31,14 @@ export function vMeet(wanted?: number | 'bookings') {
   const asked = wanted === 'bookings' ? Infinity : 3
   let banner: View
   return service({
-    frame: (content, { draw }) =>
+    frame: (content) =>
       page(
         {
           title: '🏛 会议中心',
           sub: '发起会议 · 预约会议室 · 设备临时控制',
         },
         banner,
-        tabs<typeof tab>(TABS, tab, (chosen) => {
-          tab = chosen
-          draw()
-        }),
+        tabs<typeof tab>(TABS, tab, (chosen) => (tab = chosen)),
         content,
       ),
     load: () =>
@@ -66,10 +63,10 @@ export function vMeet(wanted?: number | 'bookings') {
         older,
       }
       banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre, asked)]
-      // Only once: this is drawn again after every change.
+      // Only once: the lists are loaded again after every change.
       if (typeof wanted === 'number') void openSession(centre, wanted)
       wanted = undefined
-      return tab(centre)
+      return () => tab(centre)
     },
   })
 }

@@ -56,7 +56,6 @@ function newEditing(
   people: Person[],
   bookings: Booking[],
   session: Session | undefined,
-  changed: () => void,
 ): Editing {
   const editing: Editing = {
     centre,
@@ -70,7 +69,6 @@ function newEditing(
           editing,
           bookings.find(({ id }) => id === booking_id),
         )
-      changed()
     }),
   }
   return editing
@@ -109,7 +107,7 @@ function openEditor(
   session: Session | undefined,
   after: () => unknown,
 ) {
-  const editing = newEditing(centre, people, bookings, session, () => box.redraw())
+  const editing = newEditing(centre, people, bookings, session)
   const { form } = editing
   const opened = meetingOf(editing)
   const edits = new Editor()
@@ -142,22 +140,22 @@ function attendeesEditor(editing: Editing) {
   const { people, query, form } = editing
   const attendees = new Set(form.draft.attendees)
   return section(`参会人（${attendees.size} 人）`, [
-    search(query, '搜索姓名', (text) => ((editing.query = text), form.redraw())),
+    search(query, '搜索姓名', (text) => (editing.query = text)),
     ticks(
       people.filter(({ name }) => isFound(query, name)),
       attendees,
       whereabouts,
-      () => form.enter({ attendees: [...attendees] }),
       note('没有可选人员'),
+      () => form.enter({ attendees: [...attendees] }),
     ),
   ])
 }
 
 function agendaOf({ people, form, booking, centre }: Editing) {
   const { items, start_at: start, end_at: end } = form.draft
-  const redraw = () => form.enter({ items })
+  const changed = () => form.enter({ items })
   const layout = booking && (centre.rooms.find(({ id }) => id === booking.room_id)?.seat_layout ?? [])
-  return agendaEditor({ items, people, start, end, layout, redraw })
+  return agendaEditor({ items, people, start, end, layout, changed })
 }
 
 function seatingEditor({ form }: Editing) {

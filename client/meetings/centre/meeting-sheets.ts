@@ -10,7 +10,7 @@ import { apiPost, settled } from '../../shell/requests/rest'
 import { roleName } from '../../shell/session/user'
 import './centre.css'
 
-/** The lists of the last load. Every change is one request, followed by `redraw`. */
+/** The lists of the last load. Every change is one request, after which they are loaded again. */
 export interface Centre {
   /** Today in UTC+8, as it was when the screen opened. */
   date: string
@@ -29,13 +29,13 @@ export interface Centre {
 
 export const names = (people: { name: string }[]) => people.map(({ name }) => name).join('、')
 
-/** A scrolling list of people or devices. A tap adds the id to `chosen` or takes it out. */
+/** A scrolling list of people or devices. A tap adds the id to `chosen` or takes it out, and `changed` hears of it. */
 export function ticks<Item extends { id: number; name: string }>(
   items: Item[],
   chosen: Set<number>,
   about: (item: Item) => string,
-  redraw: () => void,
   none: View,
+  changed?: () => void,
 ) {
   const tick = (item: Item) =>
     row({
@@ -44,7 +44,7 @@ export function ticks<Item extends { id: number; name: string }>(
       ticked: chosen.has(item.id),
       open() {
         if (!chosen.delete(item.id)) chosen.add(item.id)
-        redraw()
+        changed?.()
       },
     })
   return items.length ? html`<div class="meet-ticks">${rows(items, tick)}</div>` : none
@@ -54,11 +54,11 @@ export function ticks<Item extends { id: number; name: string }>(
 export const whereabouts = ({ dept, pos, role }: Person) => dotted(dept, pos || roleName(role))
 
 /** Seats as the room has them, the first row at the top. The seats are in order of row and column. */
-export function seatGrid(seats: Seat[], draw: (seat: Seat) => View) {
+export function seatGrid(seats: Seat[], seatView: (seat: Seat) => View) {
   return html`<div class="meet-seats">
     <div>
       <p>屏幕 / 主持人方向</p>
-      ${[...groupBy(seats, ({ r }) => r).values()].map((each) => html`<div>${each.map(draw)}</div>`)}
+      ${[...groupBy(seats, ({ r }) => r).values()].map((each) => html`<div>${each.map(seatView)}</div>`)}
     </div>
   </div>`
 }

@@ -118,7 +118,7 @@ async function editRoom(room?: Room) {
   const devices = (office.data ?? []).filter(({ owner_id }) => !owner_id)
   const people = members.data?.users ?? []
 
-  const editor = form(roomFields(room), () => box.redraw())
+  const editor = form(roomFields(room))
   const save = () => {
     const body = editor.body(room && { id: room.id }, (typed): RoomFields => {
       const { rows: _, columns: _c, need_approve, ...others } = typed
@@ -130,9 +130,9 @@ async function editRoom(room?: Room) {
     const size = await editor.complete('rows', 'columns')
     if (size) editor.enter({ seat_layout: gridOfSeats(size.seat_layout, size.rows, size.columns) })
   }
-  const change = (seat: Seat, values: Partial<Seat>) => {
+  const change: Change = (seat, edit) => {
     const next = editor.draft.seat_layout.map((each) =>
-      each.r === seat.r && each.c === seat.c ? { ...each, ...values } : each,
+      each.r === seat.r && each.c === seat.c ? { ...each, ...edit(each) } : each,
     )
     editor.enter({ seat_layout: next })
   }
@@ -176,14 +176,14 @@ async function editRoom(room?: Room) {
             devices,
             deviceIds,
             ({ room, type }) => dotted(room, type),
-            devicesChosen,
             note(tinted(leading('还没有智能设备，先去「智能办公」添加', 'vHome'), 'amber')),
+            devicesChosen,
           ),
         ),
         editor.fields('need_approve'),
         section(
           '会议室管理员（预约/取消会通知他们）',
-          ticks(people, adminIds, whereabouts, adminsChosen, note('没有可选人员')),
+          ticks(people, adminIds, whereabouts, note('没有可选人员'), adminsChosen),
         ),
         actionBar(button('保存', () => editor.submit(save), 'main')),
       ]
@@ -192,13 +192,16 @@ async function editRoom(room?: Room) {
   )
 }
 
+/** `edit` is given the seat as it stands now. */
+type Change = (seat: Seat, edit: (now: Seat) => Partial<Seat>) => void
+
 /** A double tap is two taps as well, so it leaves the seat switched as it was. */
-function seatButton(seat: Seat, change: (seat: Seat, values: Partial<Seat>) => void) {
-  const toggle = () => change(seat, { off: seat.off ? 0 : 1 })
+function seatButton(seat: Seat, change: Change) {
+  const toggle = () => change(seat, ({ off }) => ({ off: off ? 0 : 1 }))
   const rename = async () => {
     const answer = await askText('修改座位标注（如：主席台）', seat.label)
     const label = answer && firstLetters(answer.trim(), 24)
-    if (answer !== null) change(seat, { label: label || seatLabel(seat) })
+    if (answer !== null) change(seat, () => ({ label: label || seatLabel(seat) }))
   }
   return html`<button
     type="button"

@@ -87,9 +87,9 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
   const { title, mtype, mform, start_at, end_at, host_name, online_url, attendees, agenda, materials } =
     session
   const reopen = () => Promise.all([openSession(centre, id), redraw()])
-  const replies = replyBlock(session, centre.uid, () => box.redraw(), reopen)
-  const checkins = checkinBlock(id, () => box.redraw())
-  const box = sheet(
+  const replies = replyBlock(session, centre.uid, reopen)
+  const checkins = checkinBlock(id)
+  sheet(
     html`${title} ${stateTag(session)} <small class="note">${mtype}</small>`,
     (self) => [
       callout(

@@ -1,6 +1,5 @@
 /** The screen of a chat call and of a meeting: a head, the tiles of who takes part, and the controls. */
 import { sheet } from '../../kit/dialogs'
-import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
 import { video } from '../../kit/media'
 import { html, type View, toast } from '../../kit/page'
@@ -32,7 +31,7 @@ interface Around {
 
 export function showCall(call: SimulatedCall, around: () => Around) {
   passOver()
-  drawScreen(part(() => screen(call, around()), call.parts))
+  drawScreen(() => screen(call, around()))
   call.draw()
 }
 
@@ -108,7 +107,6 @@ function picture({ mode, capture: { stream }, camOff, noCam }: SimulatedCall, na
 
 function setFocus(call: SimulatedCall, name: string) {
   call.focusName = call.focusName === name ? undefined : name
-  call.draw()
   if (call.focusName) toast(`已放大：${name}`)
 }
 
@@ -117,7 +115,6 @@ export function addMember(call: SimulatedCall) {
   const add = (name: string) => {
     call.guests.push(name)
     call.sheet?.close()
-    call.draw()
     toast(`已邀请 ${name} 加入`)
   }
   call.over(() =>

@@ -1,6 +1,6 @@
 /** A call or a meeting that runs on this device, with all that it holds: camera, microphone, timers and sheets. */
 import type { Layer } from '../../kit/dialogs'
-import type { Parts } from '../../kit/drawing'
+import { drawAgain } from '../../kit/following'
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/page'
 import { endings } from '../../shell/routing/endings'
@@ -44,8 +44,6 @@ export abstract class SimulatedCall {
   ended = false
   readonly timers = new Timers()
   readonly capture = new Capture(camera, () => this.applySwitches())
-  /** The places on the page that show this call. */
-  readonly parts: Parts = new Set()
 
   constructor(readonly mode: Mode) {}
 
@@ -81,7 +79,7 @@ export abstract class SimulatedCall {
   }
 
   draw() {
-    for (const again of this.parts) again()
+    drawAgain()
     if (!this.ended) attachFakeFeeds()
   }
 
@@ -114,14 +112,12 @@ export abstract class SimulatedCall {
 
   toggleSpk() {
     this.spk = !this.spk
-    this.draw()
     toast(this.spk ? '已切换扬声器' : '已切换听筒')
   }
 
   async flipCam() {
     if (!(await this.capture.flip({ rear: '已切换后置摄像头', failed: '切换摄像头失败' }))) return
     this.justFlipped = true
-    this.draw()
     this.timers.after(700, () => ((this.justFlipped = false), this.draw()))
   }
 

@@ -1,15 +1,15 @@
 /** "通话记录": the user's calls with colleagues, and the meetings that ended on this device. */
 import { sum } from '../../../api/money'
-import { button, empty, links, note, toast } from '../../kit/page'
+import { button, empty, links, note, page, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows, tintedIcon } from '../../kit/records'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, to, show } from '../../shell/routing/routing'
+import { drawScreen, here, to, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { followWindows, showsDemo } from '../../shell/storage/lists'
+import { showsDemo } from '../../shell/storage/lists'
 import { onlyHere, remove } from '../../shell/storage/only-here'
 import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
@@ -30,8 +30,7 @@ let shownKind: (typeof FILTERS)[number][0] = 'all'
 let calls: CallRecord[] = []
 
 export async function vCallLog(): Promise<void> {
-  draw()
-  followWindows(draw)
+  drawScreen(records)
   if (showsDemo()) return
   const reply = await here(apiGet('/call/records'))
   if (!reply.ok) return toast(reply.msg || '通话记录加载失败', false)
@@ -42,10 +41,9 @@ export async function vCallLog(): Promise<void> {
     group: false,
     ...(missed && { miss: true }),
   }))
-  draw()
 }
 
-function draw() {
+function records() {
   const all = [...(showsDemo() ? [] : calls), ...CALL_LOG].sort((a, b) => b.at.localeCompare(a.at))
   const count = all.length
   const video = all.filter(({ mode }) => mode === 'video').length
@@ -54,7 +52,7 @@ function draw() {
   const shown = all.filter(
     ({ mode, miss }) => shownKind === 'all' || (shownKind === 'miss' ? miss : mode === shownKind),
   )
-  drawPage(
+  return page(
     {
       back: ['返回消息', () => show('vChatList')],
       title: '通话记录',
@@ -66,7 +64,7 @@ function draw() {
       kpi('视频通话', video, '次', `语音 ${count - video}`),
       kpi('通话时长', total, '', '未接不计'),
     ),
-    chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
+    chips(FILTERS, shownKind, (filter) => (shownKind = filter)),
     rows(
       shown,
       callRow,
@@ -99,8 +97,8 @@ function callRow(call: CallRecord) {
 }
 
 async function forget(call: CallRecord) {
-  if (!call.id) return (remove(CALL_LOG, call, '已删除该记录'), draw())
-  const next = () => ((calls = calls.filter(({ id }) => id !== call.id)), draw())
+  if (!call.id) return remove(CALL_LOG, call, '已删除该记录')
+  const next = () => (calls = calls.filter(({ id }) => id !== call.id))
   await here(saved(apiPost('/call/records/del', { id: call.id }), { done: '已删除该记录', next }))
 }
 

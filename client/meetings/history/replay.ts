@@ -2,7 +2,7 @@
 import { html, actions, button, buttons, callout, card, panel, empty, facts, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
-import { part, type Parts } from '../../kit/drawing'
+import { drawAgain } from '../../kit/following'
 import { kpi, kpisInLine, row, rows, tinted } from '../../kit/records'
 import { copyText } from '../../kit/links'
 import { Timers } from '../../kit/timers'
@@ -25,9 +25,9 @@ export function replayLive(id: string) {
   const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
   const { view, jump } = player(stream)
   const line = ({ t, m }: (typeof dlog)[number]) => row({ title: m, end: clockText(t), open: () => jump(t) })
-  return drawPage(
+  return drawPage(() => [
     { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
-    view,
+    view(),
     kpisInLine(kpi('直播时长', clockText(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
     panel(
       facts(
@@ -43,33 +43,30 @@ export function replayLive(id: string) {
       // prettier-ignore
       html`💡 进度条上方 ${tinted('●', 'green')} 连麦 ${tinted('●', 'amber')} 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
     ),
-  )
+  ])
 }
 
 /** The moving parts: the stage with its clock, and the slider with its marks. */
 function player(stream: LiveRecord) {
   const { dur, dlog = [], evlog = [] } = stream
-  const parts: Parts = new Set()
   const timers = new Timers()
   let cur = 0
   let speed = 1
   let playing = false
   leaving(() => timers.stop())
 
-  const draw = () => parts.forEach((again) => again())
-  const seek = (second: number) => ((cur = second), draw())
-  const jump = (second: number) => (seek(second), play(true))
+  const jump = (second: number) => ((cur = second), play(true))
 
   function play(on: boolean) {
     playing = on
     timers.stop()
     if (on) timers.every(250, tick)
-    draw()
   }
 
   function tick() {
-    seek(Math.min(dur, cur + 0.25 * speed))
+    cur = Math.min(dur, cur + 0.25 * speed)
     if (cur >= dur) play(false)
+    drawAgain()
   }
 
   function mark({ t, k }: (typeof evlog)[number]) {
@@ -108,10 +105,10 @@ function player(stream: LiveRecord) {
           aria-label="回放进度"
           max=${dur || 1}
           .value=${String(Math.floor(cur))}
-          @input=${({ target }: Event) => seek(Math.min(dur, (target as HTMLInputElement).valueAsNumber))}
+          @input=${({ target }: Event) => (cur = Math.min(dur, (target as HTMLInputElement).valueAsNumber))}
         />
         ${stack(
-          chips(SPEEDS, speed, (chosen) => ((speed = chosen), draw())),
+          chips(SPEEDS, speed, (chosen) => (speed = chosen)),
           buttons(
             button('🖼 数据海报', () => livePoster(stream), 'small'),
             button('⤓ 导出数据', () => exportData(stream), 'small'),
@@ -119,7 +116,7 @@ function player(stream: LiveRecord) {
         )}`,
     ),
   ]
-  return { view: part(view, parts), jump }
+  return { view, jump }
 }
 
 function exportData({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = [] }: LiveRecord) {

@@ -1,7 +1,7 @@
 /** A stream in the studio. Nothing leaves the device; in the demonstration an audience is acted out. */
 import { ymdHM } from '../../kit/dates'
 import type { Layer } from '../../kit/dialogs'
-import type { Parts } from '../../kit/drawing'
+import { drawAgain } from '../../kit/following'
 import { randomId } from '../../kit/random'
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/page'
@@ -44,13 +44,7 @@ export class Live {
   mic: string | undefined
   share: Share | undefined
   readonly timers = new Timers()
-  readonly capture = new Capture(camera, () => this.draw())
-  readonly parts: Parts = new Set()
-
-  draw() {
-    for (const again of this.parts) again()
-    this.viewer?.layer.redraw()
-  }
+  readonly capture = new Capture(camera, drawAgain)
 
   async openCamera() {
     const opened = await this.capture.open(true)
@@ -70,7 +64,7 @@ export class Live {
     this.timers.seconds((seconds) => {
       this.sec = seconds
       if (showsDemo()) this.actAudience()
-      this.draw()
+      drawAgain()
     })
     const greeting = '系统：直播已开始，欢迎来到直播间'
     // Without an audience, a counted line would show as interaction in the replay and on the poster.
@@ -98,7 +92,6 @@ export class Live {
   /** A line for the host's eyes only. */
   notice(line: Danmu) {
     this.lines = [...this.lines.slice(-4), line]
-    this.draw()
   }
 
   /** Logs and counts a mic link or a share. */

@@ -1,6 +1,7 @@
 /** "投屏" in the studio: files cover the stage, and the host's picture moves into a small box. */
 import { face } from '../../kit/face'
 import { chooseFiles } from '../../kit/files'
+import { drawAgain } from '../../kit/following'
 import { video } from '../../kit/media'
 import { html, toast } from '../../kit/page'
 import { myName } from '../../shell/session/user'
@@ -22,7 +23,7 @@ export async function pickFiles(live: Live) {
   live.share = { files, idx: 0 }
   live.event('share')
   if (live.on) live.notice({ text: `主播开始投屏：${files[0]!.name}`, colour: 'blue' })
-  else live.draw()
+  drawAgain()
 }
 
 function stopSharing(live: Live) {
@@ -34,16 +35,15 @@ function stopSharing(live: Live) {
 
 export function shareLayer(live: Live, share: Share) {
   const { stream } = live.capture
-  const step = (by: 1 | -1) => () => (turn(share, by), live.draw())
   return html`<section class="share">
     <header>
       ${shareTitle(share)} ${roundButton('✕', '结束投屏', () => stopSharing(live), { look: 'end' })}
     </header>
     ${shareBody(share)}
     <footer>
-      ${roundButton('‹', '上一个', step(-1), { look: 'small' })}
+      ${roundButton('‹', '上一个', () => turn(share, -1), { look: 'small' })}
       ${showsDemo() ? '投屏给观众看' : '只在本机显示'}
-      ${roundButton('›', '下一个', step(1), { look: 'small' })}
+      ${roundButton('›', '下一个', () => turn(share, 1), { look: 'small' })}
     </footer>
     <button
       class="pip"

@@ -1,7 +1,6 @@
 /** "发起直播": the studio, and the report at the end of a stream. */
 import { html, actions, button, callout, facts } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
-import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
 import { kpi, kpisInLine } from '../../kit/records'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
@@ -30,7 +29,7 @@ export function vLive() {
     live.close()
     endings.delete(closeLive)
   })
-  drawScreen(part(() => studio(live), live.parts))
+  drawScreen(() => studio(live))
 }
 
 const closeLive = () => show('vChatList')

@@ -1,6 +1,7 @@
 /** The demonstration's viewer: a second view that stands for a phone in the audience, and the mic link it asks for. */
 import { repeat } from 'lit-html/directives/repeat.js'
 import { layer } from '../../kit/dialogs'
+import { drawAgain } from '../../kit/following'
 import { html, toast } from '../../kit/page'
 import { roundButton, danmuBox, pillButton, sayField } from '../on-device/call-controls'
 import { iconOf, type Share, shareBody } from '../on-device/shared-files'
@@ -14,7 +15,6 @@ export function openViewer(live: Live) {
   const send = (text: string) => live.pushDanmu(`${VIEWER}：${text}`, { text: `我：${text}`, colour: 'blue' })
   const like = () => {
     hearts.add({})
-    live.draw()
     toast(`已点赞 ❤️ ${++live.stats.likes}`)
   }
   const view = layer(
@@ -35,7 +35,7 @@ export function openViewer(live: Live) {
             hearts,
             (heart) => heart,
             (heart) =>
-              html`<i class="heart" @animationend=${() => (hearts.delete(heart), live.draw())}>❤️</i>`,
+              html`<i class="heart" @animationend=${() => (hearts.delete(heart), drawAgain())}>❤️</i>`,
           )}
         </div>
         <footer>
@@ -67,7 +67,6 @@ function applyMic(live: Live) {
   live.micRequest = VIEWER
   live.pushDanmu(`系统：${VIEWER} 申请连麦`)
   live.viewer?.lines.push({ text: '我：申请连麦，等待主播同意…', colour: 'green' })
-  live.draw()
 }
 
 /** The host's side: the request to decide on, or the link that is on. */

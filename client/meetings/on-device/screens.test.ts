@@ -79,6 +79,8 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await show('vChatList')
+  // What waits to be drawn is drawn, as the next test has other timers.
+  await pass(1)
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -173,12 +175,14 @@ test('recognised speech is recorded once, survives a pause, and is not heard whi
   await tap('语音识别 · 实时转文字')
   const recogniser = Recogniser.last
   recogniser.hears('小赵', false)
+  await pass(0)
   expect(text('#asrBar')).toContain('识别中… 我：小赵')
   for (const words of ['小赵周三提交', '好', '小赵周三提交']) recogniser.hears(words)
   recogniser.tell('error', { error: 'no-speech' })
   recogniser.tell('end')
   await tap('静音')
   recogniser.hears('私下的话')
+  await pass(0)
   expect(text('#asrBar')).toContain('已记录 2 条')
   await tap('挂断')
   recogniser.tell('end')
@@ -250,9 +254,9 @@ test('a stream counts from its start, and its replay follows the clock', async (
   await show('replayLive', stream.id)
   await tap('2x')
   await tap('连麦 00:10')
-  await pass(5000)
+  await pass(5001)
   expect([text('[role=timer]'), $('.danmu')!.children.length]).toEqual(['00:20 / 00:30', 5])
-  await pass(9000)
+  await pass(9001)
   expect([text('[role=timer]'), text('.live-replay button').trim()]).toEqual(['00:30 / 00:30', '▶'])
   await tap('⤓ 导出数据')
   expect(JSON.parse($<HTMLTextAreaElement>('#rpExport textarea')!.value)).toMatchObject({

@@ -69,11 +69,9 @@ function picked(names: string[], change: (names: string[]) => void) {
 
 /** A pick counts at once, however the sheet is closed. */
 function choosePeople(names: string[], change: (names: string[]) => void) {
-  const toggleMeet = (name: string) => {
+  const toggleMeet = (name: string) =>
     change((names = names.includes(name) ? without(names, name) : [...names, name]))
-    people.redraw()
-  }
-  const people = sheet('选择参会人', (self) => [
+  sheet('选择参会人', (self) => [
     html`<p class="note">可多选 · 已选 ${names.length} 人</p>`,
     html`<div>
       ${rows(

@@ -49,7 +49,6 @@ export class Captions {
     this.lines = []
     if (this.listen()) toast('语音识别已开启（系统识别）')
     else if (this.goOnWithout('本机不支持语音识别，可在会议内聊天里记录发言')) toast('语音识别已开启')
-    this.meeting.draw()
   }
 
   stop() {

@@ -7,7 +7,7 @@ import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { drawPage, show } from '../../shell/routing/routing'
-import { followWindows, showsDemo } from '../../shell/storage/lists'
+import { showsDemo } from '../../shell/storage/lists'
 import { onlyHere, remove, store } from '../../shell/storage/only-here'
 import { copyMeetingCode, type Meeting, MEETINGS, startReminding } from './meetings'
 import { groupOf, GROUPS, looseDate, looseTime, standingOf } from './schedule'
@@ -20,38 +20,35 @@ const BY_STATE = {
 } as const
 
 export function vMeeting() {
-  draw()
-  followWindows(draw)
   startReminding()
-}
-
-function draw() {
-  const groups = groupBy(MEETINGS, (meeting) => groupOf(meeting))
-  const live = groups.get('🔴 进行中')?.length ?? 0
-  const group = (heading: (typeof GROUPS)[number]) => {
-    const meetings = groups.get(heading)
-    return meetings && card(heading, rows(meetings, meetingRow), meetings.length)
-  }
-  drawPage(
-    {
-      back: ['返回消息', () => show('vChatList')],
-      title: '视频会议',
-      sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
-      tools: onlyHere(),
-    },
-    kpisInLine(
-      kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
-      kpi('进行中', live, '场'),
-      kpi('全部会议', MEETINGS.length, '场', '累计'),
-    ),
-    !showsDemo() &&
-      callout([
-        '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
-        link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
-      ]),
-    adding('＋ 预约会议', () => show('vMeetNew')),
-    MEETINGS.length ? GROUPS.map(group) : panel(empty('暂无会议', note('点上方按钮预约第一场会议'), '📅')),
-  )
+  drawPage(() => {
+    const groups = groupBy(MEETINGS, (meeting) => groupOf(meeting))
+    const live = groups.get('🔴 进行中')?.length ?? 0
+    const group = (heading: (typeof GROUPS)[number]) => {
+      const meetings = groups.get(heading)
+      return meetings && card(heading, rows(meetings, meetingRow), meetings.length)
+    }
+    return [
+      {
+        back: ['返回消息', () => show('vChatList')],
+        title: '视频会议',
+        sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
+        tools: onlyHere(),
+      },
+      kpisInLine(
+        kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
+        kpi('进行中', live, '场'),
+        kpi('全部会议', MEETINGS.length, '场', '累计'),
+      ),
+      !showsDemo() &&
+        callout([
+          '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
+          link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
+        ]),
+      adding('＋ 预约会议', () => show('vMeetNew')),
+      MEETINGS.length ? GROUPS.map(group) : panel(empty('暂无会议', note('点上方按钮预约第一场会议'), '📅')),
+    ]
+  })
 }
 
 function meetingRow(meeting: Meeting) {
@@ -111,14 +108,11 @@ function editMeeting(meeting: Meeting) {
         Object.assign(latest, changed)
         store(MEETINGS, '会议已更新')
       } else toast('会议已被删除', false)
-      draw()
     },
     { id: 'meetEdit', as: 'box', beside: button('取消', () => box.close()) },
   )
 }
 
 function deleteMeeting(meeting: Meeting) {
-  menu(html`删除会议？<br />${meeting.title}`, [
-    ['确认删除', () => (remove(MEETINGS, meeting), draw()), 'danger'],
-  ])
+  menu(html`删除会议？<br />${meeting.title}`, [['确认删除', () => remove(MEETINGS, meeting), 'danger']])
 }

@@ -1,7 +1,6 @@
 /** The meeting room, with the host's menu and the meeting's chat. */
 import { html, button, empty, links, note, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { part } from '../../kit/drawing'
 import { face } from '../../kit/face'
 import { tag, row, rows } from '../../kit/records'
 import { workingEmployees } from '../../org/people/employees'
@@ -76,7 +75,6 @@ function memberRow(room: RunningMeeting, name: string) {
   const muted = room.mutedMembers.has(name)
   const mute = () => {
     room.mutedMembers[muted ? 'delete' : 'add'](name)
-    room.sheet?.redraw()
     toast(`${name} ${muted ? '已取消静音' : '已静音'}`)
   }
   const remove = () =>
@@ -150,7 +148,7 @@ function openChat(room: RunningMeeting) {
       : empty('还没有消息', undefined, '💬')
   room.over(() =>
     sheet('会议聊天', () => [
-      html`<div class="meeting-chat" role="log" tabindex="0"><div>${part(said, room.parts)}</div></div>`,
+      html`<div class="meeting-chat" role="log" tabindex="0"><div>${said()}</div></div>`,
       sayField(send),
     ]),
   )
@@ -202,11 +200,11 @@ function stopSharing(room: RunningMeeting) {
 }
 
 function shareStage(room: RunningMeeting, share: Share) {
-  const step = (by: 1 | -1) => () => (turn(share, by), room.draw())
   return html`<section class="share">
     <header>
-      ${shareTitle(share)} ${roundButton('‹', '上一个', step(-1), { look: 'small' })}
-      ${roundButton('›', '下一个', step(1), { look: 'small' })} ${pillButton('结束', () => stopSharing(room))}
+      ${shareTitle(share)} ${roundButton('‹', '上一个', () => turn(share, -1), { look: 'small' })}
+      ${roundButton('›', '下一个', () => turn(share, 1), { look: 'small' })}
+      ${pillButton('结束', () => stopSharing(room))}
     </header>
     ${shareBody(share)}
   </section>`

@@ -69,7 +69,6 @@ function showMinutes(
     (before) => {
       text = before.text!
       editing = unsaved = true
-      box.redraw()
     },
   )
 
@@ -81,8 +80,9 @@ function showMinutes(
   function toggleEditing() {
     editing = !editing
     unsaved = true
-    box.redraw()
     if (!editing) return
+    // A phone's keyboard only comes for a field that takes text already.
+    box.redraw()
     textBox().focus()
     toast('可直接修改，改完点保存')
   }
@@ -91,7 +91,6 @@ function showMinutes(
     summary.txt = text
     endCopy(entry)
     editing = unsaved = false
-    box.redraw()
     const latest = SUMMARIES.now(summary)
     if (latest) {
       latest.txt = summary.txt

@@ -15,41 +15,35 @@ import { timeShown, TO_LIST } from './words'
 export async function vAnnEdit(templateId?: number) {
   const [depts] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/dept/list'))
   let template: AnnouncementTemplate | undefined
-  let chosen = new ChosenFiles(draw)
-  let isScheduled = false
-  const fields = form(
-    {
-      title: field.text('公告标题', {
-        required: '请填写公告标题',
-        hint: '如 关于元旦放假安排的通知',
-        max: 200,
-        check: leftOpen,
-      }),
-      type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: '通知' }),
-      scope: field.select<string>('通知范围', [...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)], {
-        required: true,
-        value: '全员',
-        note: '决定通知谁；公告发布后，全公司都能看到',
-      }),
-      body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000, check: leftOpen }),
-      scheduled: field.toggle('⏰ 定时发布'),
-      when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),
-      top: field.toggle('📌 置顶', { when: () => may({ role: 'manager', module: 'notice', edit: true }) }),
-      needRead: field.toggle('✅ 需确认已读', { value: true }),
-    },
-    ({ scheduled }) => {
-      if (scheduled === isScheduled) return
-      isScheduled = scheduled
-      draw()
-    },
-  )
+  let chosen = new ChosenFiles()
+  const fields = form({
+    title: field.text('公告标题', {
+      required: '请填写公告标题',
+      hint: '如 关于元旦放假安排的通知',
+      max: 200,
+      check: leftOpen,
+    }),
+    type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: '通知' }),
+    scope: field.select<string>('通知范围', [...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)], {
+      required: true,
+      value: '全员',
+      note: '决定通知谁；公告发布后，全公司都能看到',
+    }),
+    body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000, check: leftOpen }),
+    scheduled: field.toggle('⏰ 定时发布'),
+    when: field.moment('发布时间', {
+      when: (): boolean => fields.draft.scheduled,
+      note: '到时间后自动发布并推送通知',
+    }),
+    top: field.toggle('📌 置顶', { when: () => may({ role: 'manager', module: 'notice', edit: true }) }),
+    needRead: field.toggle('✅ 需确认已读', { value: true }),
+  })
 
   function apply(id?: number) {
     template = ANNOUNCEMENT_TEMPLATES.find((each) => each.id === id)
-    chosen = new ChosenFiles(draw)
+    chosen = new ChosenFiles()
     fields.reset()
     if (template) fields.set({ title: template.title, type: template.type, body: template.body })
-    draw()
   }
 
   const submit = () =>
@@ -57,11 +51,12 @@ export async function vAnnEdit(templateId?: number) {
       publish({ ...values, when: (scheduled && when) || undefined }, chosen),
     )
 
-  function draw() {
+  apply(templateId)
+  drawPage(() => {
     const { media: picture, files } = chosen
     const sub = template ? `已套用模板：${template.name}` : '可直接填写，或从模板套用'
     const templates = ANNOUNCEMENT_TEMPLATES.map(({ id, name }) => [id, name] as const)
-    drawPage(
+    return [
       { back: TO_LIST, title: '发布公告', sub },
       card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
       section('', fields.fields('title', 'type', 'scope', 'body')),
@@ -77,9 +72,8 @@ export async function vAnnEdit(templateId?: number) {
       ]),
       section('', fields.fields('scheduled', 'when', 'top', 'needRead')),
       actionBar(button('发布', submit, 'main')),
-    )
-  }
-  apply(templateId)
+    ]
+  })
 }
 
 function publish(values: NewAnnouncement, chosen: ChosenFiles): Promise<boolean> {

@@ -61,9 +61,10 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
       CHATS.find(({ id }) => id === 'dm_同事0')!,
       { t },
     )
+    while ([...document.querySelectorAll('.own .bubble')].at(-1)?.textContent !== t)
+      await new Promise((go) => setTimeout(go))
     sendings.push(performance.now() - start)
   }
-  expect([...document.querySelectorAll('.own .bubble')].at(-1)!.textContent).toBe('到了')
   expect(Math.min(...tabs)).toBeLessThan(200)
   expect(Math.min(...openings)).toBeLessThan(100)
   expect(Math.min(...sendings)).toBeLessThan(50)

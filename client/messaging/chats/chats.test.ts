@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { drawAgain } from '../../kit/following'
 import { device } from '../../shell/storage/device'
 import { refill, reloadLists } from '../../shell/storage/lists'
 import { isOpen, openByRights, show, useScreens } from '../../shell/routing/routing'
@@ -197,7 +198,8 @@ test('a draft, its field and the reader’s place survive whatever draws the win
 
   await openByRights()
   MESSAGES[id]!.push(said('又来一条'))
-  ;(await import('./chats')).chatsChanged()
+  drawAgain()
+  await expect.poll(() => log.textContent).toContain('又来一条')
   expect([document.activeElement, field.value, log.scrollTop]).toEqual([field, '写到一半', place])
 
   // Another window of the browser has stored older chats: who writes here goes on, and takes over the rest.

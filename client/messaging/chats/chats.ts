@@ -1,10 +1,11 @@
 /** The chats of the user, newest first, as this device keeps them. */
+import { drawAgain } from '../../kit/following'
 import { directKey, peerIn } from '../../../api/messaging/chat-keys'
 import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
 import { onReload, refill } from '../../shell/storage/lists'
-import { followers, opened } from '../../shell/routing/openings'
+import { opened } from '../../shell/routing/openings'
 import { isOpen, show } from '../../shell/routing/routing'
 import { type Message, ownerKey, STORE, writtenAt } from './messages'
 
@@ -105,7 +106,7 @@ windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[str
     return chat
   })
   refill(CHATS, updated)
-  chatsChanged()
+  drawAgain()
 })
 
 const COLOURS = ['#2563eb', '#0891b2', '#7c3aed', '#c2410c', '#15803d', '#be185d', '#4f46e5', '#a16207']
@@ -203,10 +204,3 @@ export function touchChat(chat: Chat, last: string, ts = Date.now()) {
 export function myId() {
   return device.read<{ id?: number }>('ly_user', {}).id ?? 0
 }
-
-const following = followers()
-
-/** Draws again whenever chats or messages change, until the screen is left. */
-export const followChats = following.add
-
-export const chatsChanged = following.run

@@ -1,4 +1,5 @@
 /** What the user writes, on its way to the colleagues. It shows at once, and waits where there is no network. */
+import { drawAgain } from '../../kit/following'
 import type { MessageMore } from '../../../api/messaging/chats'
 import type { Reply } from '../../../api/contract'
 import { inTime } from '../../shell/requests/connections'
@@ -6,17 +7,7 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { unsaved } from '../../shell/storage/unsaved'
 import { newKey } from '../../shell/requests/request-keys'
 import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/requests/rest'
-import {
-  type Chat,
-  CHATS,
-  loadChats,
-  chatsChanged,
-  COLLEAGUES,
-  keyWith,
-  myId,
-  saveChats,
-  touchChat,
-} from './chats'
+import { type Chat, CHATS, loadChats, COLLEAGUES, keyWith, myId, saveChats, touchChat } from './chats'
 import {
   type Attachment,
   contentsRestored,
@@ -48,7 +39,7 @@ export function send(chat: Chat, said: Partial<Message>) {
 export function resend(chat: Chat, message: Message) {
   delete message.refused
   message.waits = chat.waiting = true
-  chatsChanged()
+  drawAgain()
   void keepWritten(chat, message)
   void saveChats()
   void deliver()
@@ -104,7 +95,7 @@ async function deliverAll(chat: Chat) {
     if (way === 'here' && sessionToken() && !isDemoCompany()) message.readN = message.total = undefined
     delete message.waits
     void keepWritten(chat, message)
-    chatsChanged()
+    drawAgain()
   }
 }
 

@@ -1,7 +1,8 @@
 /** The demonstration's chats: their people write by themselves. What colleagues carry on is left alone. */
+import { drawAgain } from '../../kit/following'
 import { showsDemo } from '../../shell/storage/lists'
 import { updateBadge } from '../notices/badges'
-import { type Chat, CHATS, loadChats, chatsChanged, colourOf, touchChat } from './chats'
+import { type Chat, CHATS, loadChats, colourOf, touchChat } from './chats'
 import { GROUPS } from './demo-groups'
 import { saveMessages, type Message, openMessages, writtenAt } from './messages'
 import { announceMessage } from './new-message'
@@ -61,5 +62,5 @@ async function simulateMessage(
   ;(await openMessages(id)).push({ n: name, t: text, ...writtenAt() })
   updateBadge()
   announceMessage(name, text, id)
-  chatsChanged()
+  drawAgain()
 }

@@ -1,4 +1,5 @@
 /** What colleagues write, and what they have read, as it arrives. */
+import { drawAgain } from '../../kit/following'
 import type { CorpChat, CorpMessage } from '../../../api/messaging/chats'
 import type { DataOf, Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
@@ -14,7 +15,6 @@ import {
   chatOnScreen,
   CHATS,
   loadChats,
-  chatsChanged,
   COLLEAGUES,
   colourOf,
   markRead,
@@ -48,7 +48,7 @@ let rounds = 0
 /** Keeps in step with the back end from the start of the session on. */
 export async function followMessages() {
   await loadChats()
-  chatsChanged()
+  drawAgain()
   addEventListener('online', () => void fetchNews())
   document.addEventListener('visibilitychange', () => void fetchNews())
   await fetchNews()
@@ -58,9 +58,7 @@ export async function followMessages() {
 export let fault = ''
 
 function noteFault<T extends Reply>(reply: T): T {
-  const before = fault
   fault = reply.ok ? '' : reply.offline ? '网络错误' : reply.msg || '加载失败'
-  if (before !== fault) chatsChanged()
   return reply
 }
 
@@ -92,7 +90,6 @@ export async function fetchChats() {
   if (members) refill(COLLEAGUES, members)
   const updated = chats.toReversed().map((given) => [given, updateChat(given)] as const)
   updateBadge()
-  chatsChanged()
   void saveChats()
   let isWhole = true
   for (const [{ changes, unread }, chat] of updated) {
@@ -187,7 +184,7 @@ async function fetchNew(chat: Chat, isRead: boolean): Promise<Reply> {
     if (seen && chat.unread) markRead(chat)
     if (seen) chat.readTo = undefined
     if (changed.length) {
-      chatsChanged()
+      drawAgain()
       await saveMessages(chat.id, ...changed)
     }
     // Save the position after the messages: if the page closes in between, it only fetches them again.

@@ -2,9 +2,10 @@
  * What the user has written, kept on the device and in all of the user's windows: none of them stores a chat without
  * it, and any of them delivers it, also when the window in which it was written has been closed.
  */
+import { drawAgain } from '../../kit/following'
 import { backendAddress } from '../../kit/backend'
 import { unsaved } from '../../shell/storage/unsaved'
-import { type Chat, CHATS, chatsChanged } from './chats'
+import { type Chat, CHATS } from './chats'
 import { saveMessages, type Message, MESSAGES, openMessages, ownerKey } from './messages'
 
 /** Call it after each change to the message. */
@@ -14,7 +15,7 @@ export async function keepWritten({ id }: Pick<Chat, 'id'>, message: Message) {
   const stored = await saveMessages(id, message)
   if (stored || !message.waits || isGone) unsaved.delete(message)
   else unsaved.add(message)
-  if (!stored) chatsChanged()
+  if (!stored) drawAgain()
 }
 
 interface Written {
@@ -41,7 +42,7 @@ windows.addEventListener('message', async ({ data }: MessageEvent<Written>) => {
   }
   const chat = CHATS.find((each) => each.id === id)
   if (chat && message.waits && !isGone) chat.waiting = true
-  chatsChanged()
+  drawAgain()
 })
 
 /** The address of a file's content ends with the window that made it; the content itself can be passed on. */

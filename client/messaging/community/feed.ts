@@ -38,7 +38,37 @@ export async function vCommunity() {
   if (!may('chat.view')) return drawPage({ title: TITLE }, locked(whyNot('chat.view')))
   const shown = reachHere(30)
   const [loaded] = await ready([SECTIONS], load(shown))
-  draw({ ...loaded, shown, boxes: new Map(), drafts: new Map() })
+  const feed: Feed = { ...loaded, shown, boxes: new Map(), drafts: new Map() }
+  const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
+  const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
+  drawPage(() => [
+    {
+      title: TITLE,
+      sub: `${feed.total} 条动态 · 全员可见`,
+      tools:
+        may({ role: 'admin', module: 'chat', edit: true }) &&
+        button('⚙️ 板块设置', () => show('vCommSections'), 'small'),
+    },
+    chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
+    chips([['', '全部部门'], ...asOptions(feed.depts)], filters.dept, (dept) => filter({ dept })),
+    may('chat.edit') &&
+      rows([
+        row({
+          icon: avatar({ name: myName() }),
+          title: '说点什么，或发图片、视频…',
+          end: '发布',
+          open: to('vCommPost'),
+        }),
+      ]),
+    feed.posts.length
+      ? repeat(
+          feed.posts,
+          ({ id }) => id,
+          (post) => postCard(feed, post),
+        )
+      : empty('该筛选下暂无动态'),
+    shown.more('更早的动态', feed.posts.length < feed.total, () => reload(feed)),
+  ])
 }
 
 const load = ({ newest }: Reach) =>
@@ -49,47 +79,12 @@ async function reload(feed: Feed) {
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   Object.assign(feed, reply.data)
   feed.boxes.clear()
-  draw(feed)
-}
-
-function draw(feed: Feed) {
-  const { posts, total, depts, shown } = feed
-  const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
-  const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
-  drawPage(
-    {
-      title: TITLE,
-      sub: `${total} 条动态 · 全员可见`,
-      tools:
-        may({ role: 'admin', module: 'chat', edit: true }) &&
-        button('⚙️ 板块设置', () => show('vCommSections'), 'small'),
-    },
-    chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
-    chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
-    may('chat.edit') &&
-      rows([
-        row({
-          icon: avatar({ name: myName() }),
-          title: '说点什么，或发图片、视频…',
-          end: '发布',
-          open: to('vCommPost'),
-        }),
-      ]),
-    posts.length
-      ? repeat(
-          posts,
-          ({ id }) => id,
-          (post) => postCard(feed, post),
-        )
-      : empty('该筛选下暂无动态'),
-    shown.more('更早的动态', posts.length < total, () => reload(feed)),
-  )
 }
 
 function postCard(feed: Feed, post: Post) {
   const { id, name, top, text, files, isLiked, likes, comments } = post
   const isOpen = feed.boxes.get(id) ?? comments.length > 0
-  const toggleComments = () => (feed.boxes.set(id, !isOpen), draw(feed))
+  const toggleComments = () => feed.boxes.set(id, !isOpen)
   const like = () => likePost(feed, post)
   return card(
     [avatar({ name }), name, top && tag('📌 置顶', 'amber')],

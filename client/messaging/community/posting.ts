@@ -19,7 +19,7 @@ export async function vCommPost() {
   await ready([SECTIONS], loadEmployees())
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
   const colleagues = workingEmployees().filter(({ userId }) => userId !== myUser().id)
-  const chosen = new ChosenFiles(draw)
+  const chosen = new ChosenFiles()
   const fields = form({
     sec: field.one('发布板块', sections, {
       required: true,
@@ -55,34 +55,31 @@ export async function vCommPost() {
       )
     })
 
-  function draw() {
-    drawPage(
-      { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
-      section(
-        '',
-        fields.fields(),
-        actions(
-          button('🖼 发图片', () => chosen.pickMedia('image')),
-          button('🎬 发视频', () => chosen.pickMedia('video')),
-          button('📎 发文件', () => chosen.pickFiles()),
-        ),
-        picked(chosen),
+  drawPage(() => [
+    { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
+    section(
+      '',
+      fields.fields(),
+      actions(
+        button('🖼 发图片', () => chosen.pickMedia('image')),
+        button('🎬 发视频', () => chosen.pickMedia('video')),
+        button('📎 发文件', () => chosen.pickFiles()),
       ),
-      card(
-        '@ 提醒某人（点击插入）',
-        html`<div class="buttons mentions">
-          ${colleagues.map((each) => {
-            const { name, dept } = each
-            const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
-            const label = html`@${name}${hasNamesake && `（${dept}）`}`
-            return button(label, () => mention(each), 'small')
-          })}
-        </div>`,
-      ),
-      actionBar(button('发布', submit, 'main')),
-    )
-  }
-  draw()
+      picked(chosen),
+    ),
+    card(
+      '@ 提醒某人（点击插入）',
+      html`<div class="buttons mentions">
+        ${colleagues.map((each) => {
+          const { name, dept } = each
+          const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
+          const label = html`@${name}${hasNamesake && `（${dept}）`}`
+          return button(label, () => mention(each), 'small')
+        })}
+      </div>`,
+    ),
+    actionBar(button('发布', submit, 'main')),
+  ])
 }
 
 function picked({ media, files }: ChosenFiles) {

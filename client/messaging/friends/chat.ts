@@ -22,7 +22,7 @@ export async function vFriendChat(fid: number, name: string) {
   let draft = ''
   const entry = typing(
     () => ({ draft }),
-    (before) => (write(before.draft!), draw()),
+    (before) => write(before.draft!),
   )
   /** Messages go out one after the other, in the order in which they were written. */
   let sending = Promise.resolve()
@@ -32,9 +32,9 @@ export async function vFriendChat(fid: number, name: string) {
     const before = talk?.msgs.at(-1)?.id
     if (reply.ok) talk = reply.data
     else waiting = failed(reply.msg || '加载失败', load)
-    draw()
     const log = $('.chat .log')!
-    if (talk?.msgs.at(-1)?.id !== before) log.scrollTop = log.scrollHeight
+    // It is drawn by then.
+    if (talk?.msgs.at(-1)?.id !== before) setTimeout(() => (log.scrollTop = log.scrollHeight))
   }
 
   function write(text: string) {
@@ -46,7 +46,6 @@ export async function vFriendChat(fid: number, name: string) {
     const content = draft.trim()
     if (!content) return
     write('')
-    draw()
     sending = sending.then(() => deliver(content))
   }
 
@@ -54,7 +53,6 @@ export async function vFriendChat(fid: number, name: string) {
     const reply = await settled(apiPost('/friend/msg', { fid, content }))
     if (reply.ok) return void (stillShown() && load())
     draft = [content, draft].filter(Boolean).join('\n')
-    if (stillShown()) draw()
     await say(reply.msg || '发送失败')
   }
 
@@ -76,8 +74,8 @@ export async function vFriendChat(fid: number, name: string) {
     ]
   }
 
-  function draw() {
-    drawScreen(
+  drawScreen(
+    () =>
       html`<main class="chat">
         <header>
           <button class="back" @click=${() => show('vFriendList')}>‹ 返回</button>
@@ -98,10 +96,7 @@ export async function vFriendChat(fid: number, name: string) {
           ${button('发送', send, 'main')}
         </footer>
       </main>`,
-    )
-  }
-
-  draw()
+  )
   const timer = setInterval(() => document.hidden || load(), 5000)
   leaving(() => clearInterval(timer))
   await load()

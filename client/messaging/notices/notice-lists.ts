@@ -62,7 +62,7 @@ export function vSysNotices() {
           list.map((notice) => serverNoticeRow(notice)),
           empty('暂无系统通知', undefined, '🔔'),
         ),
-        shown.more('更早的通知', !!more, redraw),
+        shown.more('更早的通知', !!more),
       ]
     },
   })

@@ -26,29 +26,26 @@ export async function vAcctNew() {
   } as const
   if (!may(RUNS_COMPANY)) return drawPage(head, locked('仅管理层可以管理账号'))
 
-  const account = form(
-    {
-      u: field.text('登录账号', {
-        required: '请填写登录账号',
-        hint: '如 zhangsan',
-        check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
-      }),
-      n: nameField('姓名', { hint: '如 张三' }),
-      r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
-        value: '员工',
-        required: true,
-      }),
-      st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
-      dept: field.text('所属部门', { hint: '如 生产部 / 销售部', suggest: () => DEPTS.map(({ n }) => n) }),
-      ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
-      password: field.text(`密码（${passwordRule()}）`, {
-        hint: '初始密码，留空由系统生成',
-        secret: true,
-        check: passwordFault,
-      }),
-    },
-    draw,
-  )
+  const account = form({
+    u: field.text('登录账号', {
+      required: '请填写登录账号',
+      hint: '如 zhangsan',
+      check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
+    }),
+    n: nameField('姓名', { hint: '如 张三' }),
+    r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
+      value: '员工',
+      required: true,
+    }),
+    st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
+    dept: field.text('所属部门', { hint: '如 生产部 / 销售部', suggest: () => DEPTS.map(({ n }) => n) }),
+    ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
+    password: field.text(`密码（${passwordRule()}）`, {
+      hint: '初始密码，留空由系统生成',
+      secret: true,
+      check: passwordFault,
+    }),
+  })
 
   const addAccount = () =>
     account.submit(async (values) => {
@@ -57,25 +54,20 @@ export async function vAcctNew() {
       const { u, n, r } = values
       await create(values, `账号已创建\n账号：${u}\n姓名：${n}\n角色：${r}`)
     })
-
-  function draw(): void {
-    drawPage(
-      head,
-      section('基本信息', account.fields('u', 'n', 'r', 'st', 'dept', 'ph')),
-      card('初始密码', [
-        account.fields('password'),
-        html`<p class="note">建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}</p>`,
-      ]),
-      card(
-        '权限说明',
-        ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
-      ),
-      actionBar(button('保存账号', addAccount, 'main')),
-    )
-  }
-  draw()
+  drawPage(() => [
+    head,
+    section('基本信息', account.fields('u', 'n', 'r', 'st', 'dept', 'ph')),
+    card('初始密码', [
+      account.fields('password'),
+      html`<p class="note">建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}</p>`,
+    ]),
+    card(
+      '权限说明',
+      ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
+    ),
+    actionBar(button('保存账号', addAccount, 'main')),
+  ])
   await here(loadDepts())
-  draw()
 }
 
 const ONCE = '请把初始密码告诉本人，首次登录须修改；此密码不会再次显示'
@@ -128,32 +120,28 @@ export async function vAccAdd() {
       const message = `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}`
       await create({ ...values, dept, st: '启用', password: '' }, message)
     })
-
-  const draw = () =>
-    drawPage(
-      head,
-      section(
-        '',
-        html`<div class="field">
-          <label for="accEmp">选择员工（自动带出信息）</label>
-          <select id="accEmp" @change=${fillFromEmployee}>
-            <option value="">— 手动填写 —</option>
-            ${workingEmployees().map(
-              ({ no, name, dept, pos }) =>
-                html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
-            )}
-          </select>
-        </div>`,
-        account.fields(),
-      ),
-      callout(
-        '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
-      ),
-      actionBar(button('创建账号', saveAccount, 'main')),
-    )
-  draw()
+  drawPage(() => [
+    head,
+    section(
+      '',
+      html`<div class="field">
+        <label for="accEmp">选择员工（自动带出信息）</label>
+        <select id="accEmp" @change=${fillFromEmployee}>
+          <option value="">— 手动填写 —</option>
+          ${workingEmployees().map(
+            ({ no, name, dept, pos }) =>
+              html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
+          )}
+        </select>
+      </div>`,
+      account.fields(),
+    ),
+    callout(
+      '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
+    ),
+    actionBar(button('创建账号', saveAccount, 'main')),
+  ])
   await here(Promise.all([firstLoad(), loadDepts()]))
-  draw()
 }
 
 /** Makes the account, and shows its initial password below the message. */

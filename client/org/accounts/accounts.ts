@@ -47,11 +47,11 @@ export function vAccount() {
   return service({
     head,
     load: () => apiGet('/account/list'),
-    content: (list, { draw }) => ((accounts = list), overview(draw)),
+    content: (list) => ((accounts = list), overview),
   })
 }
 
-function overview(draw: () => void) {
+function overview() {
   const isWaiting = ({ st }: AccountRow) => ACCOUNT_STATES[st].waiting === true
   const matching = accounts.filter(({ u, n, ph }) => isFound(view.query, u, n, ph))
   const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
@@ -67,7 +67,7 @@ function overview(draw: () => void) {
     adding('＋ 新增账号 / 管理员', to('vAcctNew')),
     ways(button('🛡 安全中心', () => show('vSecurity'))),
     card('账号列表', [
-      search(view.query, '搜索账号 / 姓名 / 手机号', (query) => ((view.query = query), draw())),
+      search(view.query, '搜索账号 / 姓名 / 手机号', (query) => (view.query = query)),
       table(
         found,
         [

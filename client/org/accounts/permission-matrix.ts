@@ -33,17 +33,11 @@ const FEATURES: [group: string, least: Role][] = [
 
 export async function vPermMatrix() {
   let waiting = 0
-  draw()
-  if (!may(RUNS_COMPANY)) return
-  const reply = await here(apiGet('/account/counts'))
-  if (reply.ok) waiting = reply.data.waiting
-  draw()
-
-  function draw() {
+  drawPage(() => {
     const name = myName()
     const { auth, me } = state
     const back = may('hr.view') ? backTo('返回智能人事', 'vHr') : undefined
-    drawPage(
+    return [
       { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
       panel(
         facts(
@@ -64,8 +58,11 @@ export async function vPermMatrix() {
         '待审核账号需管理员在「账号管理」中通过',
         '高敏感操作（删除/配置/导出）仅管理层可用',
       ),
-    )
-  }
+    ]
+  })
+  if (!may(RUNS_COMPANY)) return
+  const reply = await here(apiGet('/account/counts'))
+  if (reply.ok) waiting = reply.data.waiting
 }
 
 function matrix() {

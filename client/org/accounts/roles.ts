@@ -21,7 +21,7 @@ import {
 } from '../../kit/page'
 import { chips, search, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { ask, askWhich, type Layer, say, sheet } from '../../kit/dialogs'
+import { ask, askWhich, say, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loadPermissions } from '../../shell/frame/permissions'
@@ -53,7 +53,7 @@ export function vPerm() {
       sub: may('owner') ? '你是本企业主管理员 · 拥有全部权限' : `当前角色：${state.permRoleName || '未分配'}`,
     }),
     load: loadRoles,
-    content: (_, { draw }) => roles(draw),
+    content: () => roles,
   })
 }
 
@@ -77,7 +77,7 @@ async function change(request: Promise<Reply>, done: string, failed: string, nex
   if (await saved(request, { alert: true, failed, next })) toast(done)
 }
 
-function roles(draw: () => void) {
+function roles() {
   return [
     tabs<typeof openTab>(
       [
@@ -85,10 +85,10 @@ function roles(draw: () => void) {
         ['member', `成员（${MEMBERS?.list.length ?? 0}）`],
       ],
       openTab,
-      (tab) => ((openTab = tab), draw()),
+      (tab) => (openTab = tab),
     ),
     button('📋 组织架构操作日志', () => showOrganisationLog()),
-    openTab === 'role' ? rolesTab() : membersTab(draw),
+    openTab === 'role' ? rolesTab() : membersTab(),
   ]
 }
 
@@ -116,7 +116,7 @@ function rolesTab() {
   ]
 }
 
-function membersTab(draw: () => void) {
+function membersTab() {
   const { list = [], roles = [] } = MEMBERS ?? {}
   const found = list.filter(({ name, dept, account, phone }) =>
     isFound(view.query, name, dept, account, phone),
@@ -136,7 +136,7 @@ function membersTab(draw: () => void) {
       ...(may('owner') ? [] : ['仅主管理员可修改分配']),
     ),
     link('📋 角色变更记录 ›', showChanges),
-    search(view.query, '搜索姓名 / 部门 / 账号', (text) => ((view.query = text), draw())),
+    search(view.query, '搜索姓名 / 部门 / 账号', (text) => (view.query = text)),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
     may('owner') && list.length > 1 && button('🔄 移交主管理员', transferOwnership),
   ]
@@ -165,20 +165,17 @@ export function permissionLabel(permission: string) {
 
 export function editRole(id: number) {
   const role = ROLES.find((each) => each.id === id)
-  const entry = form(
-    {
-      name: field.text('角色名称', {
-        value: role?.name,
-        hint: '如：车间主任',
-        max: 30,
-        required: '请填写角色名称',
-      }),
-      note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
-      // The boxes below show these, and change them.
-      perms: field.custom('权限分配', role?.perms.toSorted() ?? []),
-    },
-    () => draw(),
-  )
+  const entry = form({
+    name: field.text('角色名称', {
+      value: role?.name,
+      hint: '如：车间主任',
+      max: 30,
+      required: '请填写角色名称',
+    }),
+    note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
+    // The boxes below show these, and change them.
+    perms: field.custom('权限分配', role?.perms.toSorted() ?? []),
+  })
   const everything = PERMISSIONS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
   const ticked = () => new Set(entry.draft.perms.includes('*') ? everything : entry.draft.perms)
   const tick = (perms: Iterable<Permission>) => entry.enter({ perms: [...perms].toSorted() })
@@ -200,28 +197,26 @@ export function editRole(id: number) {
         }}
       />${text}
     </label>`
-  const draw = (): void =>
-    drawPage(
-      { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
-      panel(entry.fields('name', 'note')),
-      card(
-        '权限分配',
-        html`<div class="grants">
-          ${PERMISSIONS.map(
-            ({ key, name }) =>
-              html`<div>
-                <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
-              </div>`,
-          )}
-        </div>`,
-        links(
-          link('全选', () => tick(everything)),
-          link('全不选', () => tick([])),
-        ),
+  drawPage(() => [
+    { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
+    panel(entry.fields('name', 'note')),
+    card(
+      '权限分配',
+      html`<div class="grants">
+        ${PERMISSIONS.map(
+          ({ key, name }) =>
+            html`<div>
+              <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
+            </div>`,
+        )}
+      </div>`,
+      links(
+        link('全选', () => tick(everything)),
+        link('全不选', () => tick([])),
       ),
-      actionBar(button('保存', saveRole, 'main')),
-    )
-  draw()
+    ),
+    actionBar(button('保存', saveRole, 'main')),
+  ])
 }
 
 export async function deleteRole(id: number) {
@@ -276,7 +271,7 @@ export function showRoleTemplates() {
           ],
           end: ROLES.some((role) => role.name === n)
             ? '已添加'
-            : button('添加', () => addFromTemplate(at, box), 'small'),
+            : button('添加', () => addFromTemplate(at), 'small'),
         }),
       ),
     ),
@@ -284,10 +279,10 @@ export function showRoleTemplates() {
   ])
 }
 
-export async function addFromTemplate(at: number, box?: Layer) {
+export async function addFromTemplate(at: number) {
   const { n, note, p } = ROLE_TEMPLATES[at]!
   const request = apiPost('/perm/role/save', { name: n, perms: p, note })
-  await change(request, `✅ 已创建 ${n}`, '创建失败', async () => (await redraw(), box?.redraw()))
+  await change(request, `✅ 已创建 ${n}`, '创建失败')
 }
 
 export async function showChanges() {

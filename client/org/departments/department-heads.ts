@@ -43,42 +43,39 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
       { value: present.map(({ no }) => no) },
     ),
   })
-  const find = (text: string) => ((wanted = text), draw())
-  const draw = () =>
-    drawPage(
-      {
-        back: ['返回组织架构管理', () => show('vOrgMgr')],
-        title: '设置部门主管',
-        sub: `${dept.n} · ${members.length} 名成员`,
-      },
-      html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
-      chips<Scope>(
-        [
-          ['dept', `本部门人员（${members.length}）`],
-          ['all', `自由指定（全部员工 ${all.length}）`],
-        ],
-        scope,
-        (scope) => show('vDeptHeadSet', dept, scope),
-      ),
-      people.length > MOST_CHIPS && search(wanted, '搜索姓名 / 部门 / 岗位', find),
-      panel(
-        people.length
-          ? heads.view('保存主管', ({ numbers }) =>
-              saveDeptHead(
-                dept,
-                numbers,
-                heads.edit(({ numbers }) => ({ heads: numbers })),
-              ),
-            )
-          : empty('暂无在职人员'),
-      ),
-      notes(
-        '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
-        '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
-        '未设置主管时，回退到员工档案中标记的部门主管',
-      ),
-    )
-  draw()
+  drawPage(() => [
+    {
+      back: ['返回组织架构管理', () => show('vOrgMgr')],
+      title: '设置部门主管',
+      sub: `${dept.n} · ${members.length} 名成员`,
+    },
+    html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
+    chips<Scope>(
+      [
+        ['dept', `本部门人员（${members.length}）`],
+        ['all', `自由指定（全部员工 ${all.length}）`],
+      ],
+      scope,
+      (scope) => show('vDeptHeadSet', dept, scope),
+    ),
+    people.length > MOST_CHIPS && search(wanted, '搜索姓名 / 部门 / 岗位', (text) => (wanted = text)),
+    panel(
+      people.length
+        ? heads.view('保存主管', ({ numbers }) =>
+            saveDeptHead(
+              dept,
+              numbers,
+              heads.edit(({ numbers }) => ({ heads: numbers })),
+            ),
+          )
+        : empty('暂无在职人员'),
+    ),
+    notes(
+      '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
+      '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
+      '未设置主管时，回退到员工档案中标记的部门主管',
+    ),
+  ])
 }
 
 async function saveDeptHead({ id = 0, n }: Dept, numbers: string[], edit: Edit<{ heads: string[] }>) {

@@ -13,44 +13,43 @@ import { workingEmployees, type Employee, telOf } from '../people/employees'
 import '../org.css'
 
 export async function vOrg(): Promise<void> {
-  draw(loading())
+  /** Stands where there are no departments to show. */
+  let none: View = loading()
+  drawPage(() => {
+    const people = groupBy(workingEmployees(), (employee) => employee.dept)
+    const peopleOf = (dept: Dept) => people.get(dept.n) ?? []
+    return [
+      {
+        back: backTo('返回智能人事', 'vHr'),
+        title: '组织架构',
+        sub: '公司 · 部门 · 岗位',
+      },
+      DEPTS.length > 0 &&
+        card(
+          companyName(),
+          html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+        ),
+      may('hr.edit') && button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
+      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, peopleOf(dept))) : panel(none),
+      DEPTS.length > 0 &&
+        card(
+          '部门概况',
+          table(DEPTS, [
+            ['部门', (dept) => html`${branch(dept)}${dept.n}`],
+            [
+              '岗位',
+              (dept) =>
+                peopleOf(dept)
+                  .map((employee) => employee.pos)
+                  .join('、'),
+            ],
+            ['人数', (dept) => peopleOf(dept).length, 'n'],
+          ]),
+        ),
+    ]
+  })
   const reply = await here(loadDepts())
-  draw(reply.ok ? empty('还没有部门') : failed(reply.msg || '加载失败', vOrg))
-}
-
-/** `none` stands where there are no departments to show. */
-function draw(none: View) {
-  const people = groupBy(workingEmployees(), (employee) => employee.dept)
-  const peopleOf = (dept: Dept) => people.get(dept.n) ?? []
-  drawPage(
-    {
-      back: backTo('返回智能人事', 'vHr'),
-      title: '组织架构',
-      sub: '公司 · 部门 · 岗位',
-    },
-    DEPTS.length > 0 &&
-      card(
-        companyName(),
-        html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
-      ),
-    may('hr.edit') && button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
-    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, peopleOf(dept))) : panel(none),
-    DEPTS.length > 0 &&
-      card(
-        '部门概况',
-        table(DEPTS, [
-          ['部门', (dept) => html`${branch(dept)}${dept.n}`],
-          [
-            '岗位',
-            (dept) =>
-              peopleOf(dept)
-                .map((employee) => employee.pos)
-                .join('、'),
-          ],
-          ['人数', (dept) => peopleOf(dept).length, 'n'],
-        ]),
-      ),
-  )
+  none = reply.ok ? empty('还没有部门') : failed(reply.msg || '加载失败', vOrg)
 }
 
 function deptCard(dept: Dept, people: Employee[]) {

@@ -68,34 +68,33 @@ export async function vInvitePage() {
     pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
     role: field.select('角色', rolesToGive(), { value: 'staff', required: true }),
   })
-  const draw = (code?: View) =>
-    drawPage(
-      { back: toAddressBook, title: '邀请成员' },
-      card(
-        '扫码加入',
-        html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
-        ${code}`,
-      ),
-      card(
-        '✍ 直接录入员工',
-        html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
-          ${direct.view('发送邀请', (person) =>
-            inviteDirectly(person, () => direct.set({ name: '', phone: '', pos: '' })),
-          )}`,
-      ),
-      notes(
-        '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
-        '方式二：直接录入姓名和手机号，对方用该手机号登录时点「同意」即加入。',
-      ),
-    )
-  draw()
+  let code: View
+  drawPage(() => [
+    { back: toAddressBook, title: '邀请成员' },
+    card(
+      '扫码加入',
+      html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, (made) => (code = made)))}
+      ${code}`,
+    ),
+    card(
+      '✍ 直接录入员工',
+      html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
+        ${direct.view('发送邀请', (person) =>
+          inviteDirectly(person, () => direct.set({ name: '', phone: '', pos: '' })),
+        )}`,
+    ),
+    notes(
+      '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
+      '方式二：直接录入姓名和手机号，对方用该手机号登录时点「同意」即加入。',
+    ),
+  ])
 }
 
-async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
+async function createCode(deptName: string, expireDays: 1 | 7 | 30, made: (card: View) => void) {
   const reply = await here(apiPost('/company/invite/create', { deptName, expireDays }))
   if (!reply.ok) return say(reply.msg || '生成失败')
   const { code } = reply.data
-  draw(
+  made(
     html`<div class="empty invitation">
       <p class="note">对方用「扫一扫」扫描下方二维码</p>
       ${qrPicture(code)}

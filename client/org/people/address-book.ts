@@ -49,29 +49,7 @@ export async function vNewChat() {
     leaving(() => clearTimeout(badge))
   }
   refusal = ''
-  draw()
-  const reply = await here(loadMembers())
-  refusal = reply.ok ? '' : reply.msg || '加载失败'
-  isLoading = false
-  draw()
-}
-
-const mayInvite = () => may(INVITING)
-
-async function countApplicants() {
-  const reply = await here(apiGet('/company/invite/pending'))
-  if (!reply.ok && reply.offline) return
-  waiting = reply.data?.length ?? 0
-  draw()
-}
-
-function filterContacts(text: string) {
-  view.query = text
-  draw()
-}
-
-function draw() {
-  drawPage(
+  drawPage(() => [
     {
       back: ['消息', () => show('vChatList')],
       title: '👥 通讯录',
@@ -86,9 +64,20 @@ function draw() {
       button('📷 扫码加好友', () => show('vScan')),
       button('👥 我的好友', () => show('vFriendList')),
     ),
-    search(view.query, '搜索姓名 / 部门 / 手机号', filterContacts),
+    search(view.query, '搜索姓名 / 部门 / 手机号', (text) => (view.query = text)),
     isLoading ? loading() : contacts(),
-  )
+  ])
+  const reply = await here(loadMembers())
+  refusal = reply.ok ? '' : reply.msg || '加载失败'
+  isLoading = false
+}
+
+const mayInvite = () => may(INVITING)
+
+async function countApplicants() {
+  const reply = await here(apiGet('/company/invite/pending'))
+  if (!reply.ok && reply.offline) return
+  waiting = reply.data?.length ?? 0
 }
 
 function contacts() {
@@ -161,7 +150,6 @@ function groupLines<Person extends { dept: string }>(
 function toggleDept(dept: string) {
   folded[dept] = !folded[dept]
   device.write('ly_deptfold', folded)
-  draw()
 }
 
 function cloudRow(member: Member) {
@@ -213,5 +201,4 @@ function toggleFavourite(no: string) {
   if (at < 0) FAVOURITES.push(no)
   else FAVOURITES.splice(at, 1)
   FAVOURITES.save()
-  draw()
 }

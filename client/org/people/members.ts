@@ -105,9 +105,7 @@ export async function vMemberEdit(id: number) {
     edit.panel('保存修改', () => saveMemberEdit(id, edit.edit())),
   )
   const reply = await here(apiGet('/dept/list'))
-  if (!reply.ok) return
-  depts = reply.data
-  edit.redraw()
+  depts = reply.data ?? depts
 }
 
 async function saveMemberEdit(id: number, change: Edit<MemberFields>) {

@@ -9,7 +9,7 @@ import { service } from '../../shell/requests/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/session/audit'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, sessionToken } from '../../shell/requests/rest'
-import { backTo, redraw } from '../../shell/routing/routing'
+import { backTo } from '../../shell/routing/routing'
 
 export function vAuditLog() {
   let sub = ''
@@ -28,10 +28,7 @@ export function vAuditLog() {
       const most = Math.max(ofDevices, entries.length - ofDevices)
       sub = `${entries.length} 条 · ${may(RUNS_COMPANY) ? '全部' : '我的'}操作记录`
       return entries.length
-        ? [
-            manyCards(entries, entryCard, { line: 130 }),
-            shown.more('查看更早的记录', most >= shown.newest, redraw),
-          ]
+        ? [manyCards(entries, entryCard, { line: 130 }), shown.more('查看更早的记录', most >= shown.newest)]
         : nobody()
     },
   })

@@ -16,17 +16,12 @@ import { reloadPage } from '../../shell/routing/reload'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 
+/** Nothing until the back end has answered. */
+let backups: List | undefined
+
 export async function vCloudBackup() {
-  draw()
-  await loadBackups()
-}
-
-export async function loadBackups() {
-  draw(await newest('backups', apiGet('/backup/list')))
-}
-
-function draw(reply?: List) {
-  drawPage(
+  backups = undefined
+  drawPage(() => [
     {
       back: ['返回 我的', () => show('vMine')],
       title: '云端备份',
@@ -37,10 +32,15 @@ function draw(reply?: List) {
       html`<b>10 份</b>`,
       '，超出自动清理最旧的',
     ]),
-    reply?.ok ? space(reply.data) : card('💾 已用空间', reply ? '—' : loading()),
+    backups?.ok ? space(backups.data) : card('💾 已用空间', backups ? '—' : loading()),
     button('☁️ 立即备份到云端', backUpNow, 'main'),
-    card('历史备份', reply ? list(reply) : loading()),
-  )
+    card('历史备份', backups ? list(backups) : loading()),
+  ])
+  await loadBackups()
+}
+
+export async function loadBackups() {
+  backups = await newest('backups', apiGet('/backup/list'))
 }
 
 function space({ usedMb, quotaMb }: DataOf<'GET /backup/list'>) {

@@ -17,6 +17,6 @@ test.each([
 ])('%s', async (_, answers, isOffered) => {
   answer({ 'GET /lists': {}, 'GET /hr/emps': [], 'GET /company/employees': [], ...answers })
   await vBackup()
-  const text = document.querySelector('#content')!.textContent
-  expect([text.includes('导出全部数据'), text.includes('服务器出错')]).toEqual([isOffered, !isOffered])
+  const says = (text: string) => document.querySelector('#content')!.textContent.includes(text)
+  await expect.poll(() => [says('导出全部数据'), says('服务器出错')]).toEqual([isOffered, !isOffered])
 })

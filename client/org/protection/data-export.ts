@@ -13,7 +13,7 @@ import { myName, BRAND } from '../../shell/session/user'
 import { keep } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { apiPost, settled } from '../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, screenNow } from '../../shell/routing/routing'
+import { backTo, drawPage, here, redraw } from '../../shell/routing/routing'
 import { workingEmployees } from '../people/employees'
 import { type Module, MODULES } from './exported-lists'
 
@@ -39,35 +39,23 @@ interface Export {
 /** What was exported on this device, newest first. */
 const EXPORTS = keep<Export>('ly_exports_v1', { key: null, cap: 20 })
 
-/** The modules whose records are still on their way. */
-let coming = new Set<Module>()
-
 /** A large company's records take seconds to arrive, so each module can be exported as soon as it is there. */
 export async function vBackup() {
-  coming = new Set(MODULES)
-  const stillShown = screenNow()
+  /** The modules whose records are still on their way. */
+  const coming = new Set(MODULES)
+  let size = '…'
   async function load(module: Module) {
     const reply = await loadModule(module)
-    if (reply.ok && stillShown()) {
-      coming.delete(module)
-      draw()
-    }
+    if (reply.ok) coming.delete(module)
     return reply
   }
-  draw()
-  const replies = await here(Promise.all(MODULES.map(load)))
-  const failure = replies.find((reply) => !reply.ok)
-  if (failure) drawPage({ back: backTo('返回', 'vErp') }, failed(failure.msg || '加载失败', redraw))
-}
-
-function draw() {
   const whenWhole = (view: View) => (coming.size ? restComing(true) : view)
   const about = (each: Module) => (closed.has(each) ? tag('无权查看') : `${each.rows().length} 条记录`)
-  drawPage(
+  drawPage(() => [
     {
       back: backTo('返回', 'vErp'),
       title: '💾 数据导出与备份',
-      sub: `数据总量约 ${coming.size ? '…' : size()} KB · 本地单页存储`,
+      sub: `数据总量约 ${size} KB · 本地单页存储`,
     },
     callout('数据保存在本客户端中；导出的 JSON 文件可以妥善保存，也可以安全地转移到其他设备。'),
     card('一键导出', whenWhole(button('⬇ 导出全部数据（JSON）', exportAll, 'main'))),
@@ -105,11 +93,15 @@ function draw() {
       ),
       onlyHere(),
     ),
-  )
+  ])
+  const replies = await here(Promise.all(MODULES.map(load)))
+  const failure = replies.find((reply) => !reply.ok)
+  if (!failure) size = String(kilobytes())
+  else drawPage({ back: backTo('返回', 'vErp') }, failed(failure.msg || '加载失败', redraw))
 }
 
 /** Of all records, in KB. */
-function size() {
+function kilobytes() {
   return Math.round(sum(MODULES, (each) => JSON.stringify(each.rows()).length) / 1024)
 }
 
@@ -120,7 +112,7 @@ export async function exportAll() {
   const file = `岚峪-数据备份-${today()}.json`
   saveFile(file, new Blob([text], { type: 'application/json' }))
   const exported = MODULES.length - closed.size
-  noteExport('全量导出', `${exported} 个模块 ${size()} KB`)
+  noteExport('全量导出', `${exported} 个模块 ${kilobytes()} KB`)
   logAudit('导出全部数据', 'JSON 备份')
   tellAccountant()
   await say(`已导出全量数据备份\n文件：${file}`)
@@ -146,7 +138,6 @@ export async function exportCSV(kind: string) {
 function noteExport(kind: string, what: string) {
   EXPORTS.unshift({ at: ymdHM(), kind, what, by: myName() })
   EXPORTS.save()
-  draw()
 }
 
 export async function simulateRestore() {

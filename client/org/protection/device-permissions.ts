@@ -24,27 +24,7 @@ const ANSWERS = { granted: tag('已授权', 'green'), denied: tag('已拒绝', '
 let states: Partial<Record<string, PermissionState>> = {}
 
 export async function vPermissions() {
-  draw()
-  await refreshStates()
-}
-
-export async function refreshStates() {
-  const asked = FACILITIES.map(async ({ name }) => [name, await stateOf(name)] as const)
-  states = Object.fromEntries(await here(Promise.all(asked)))
-  draw()
-}
-
-/** Nothing where the device doesn't tell. */
-async function stateOf(name: string) {
-  try {
-    return (await navigator.permissions.query({ name: name as PermissionName })).state
-  } catch {
-    return undefined
-  }
-}
-
-function draw() {
-  drawPage(
+  drawPage(() => [
     { back: ['我的', () => show('vMine')], title: '权限管理', sub: '摄像头 · 麦克风 · 位置 · 通知' },
     callout([
       html`<b>怎么授权？</b>`,
@@ -57,7 +37,22 @@ function draw() {
       row({ icon: '⚙️', title: '打开系统权限设置', open: openSettings }),
     ]),
     notes('权限由手机系统管理，App 只会在你使用对应功能时请求', '不会在后台偷偷调用摄像头或录音'),
-  )
+  ])
+  await refreshStates()
+}
+
+export async function refreshStates() {
+  const asked = FACILITIES.map(async ({ name }) => [name, await stateOf(name)] as const)
+  states = Object.fromEntries(await here(Promise.all(asked)))
+}
+
+/** Nothing where the device doesn't tell. */
+async function stateOf(name: string) {
+  try {
+    return (await navigator.permissions.query({ name: name as PermissionName })).state
+  } catch {
+    return undefined
+  }
 }
 
 function facilityRow({ icon, title, purpose, kind, name }: Facility) {

@@ -40,7 +40,20 @@ let searched = ''
 let shownKind = '全部'
 
 export async function vMyFiles() {
-  draw()
+  drawPage(() => {
+    const shown = Array.isArray(myFiles) ? matching(myFiles) : []
+    return [
+      {
+        back: ['返回', () => show('vMine')],
+        title: '📁 我的文件',
+        sub: '个人文件存储 · 本地保存',
+        tools: onlyHere(),
+      },
+      adding('＋ 上传文件', upload, '正在保存…'),
+      ...filters(searched, shownKind, (query, kind) => ([searched, shownKind] = [query, kind])),
+      card(`文件列表（${shown.length}）`, list(shown)),
+    ]
+  })
   await load()
 }
 
@@ -50,29 +63,10 @@ async function load() {
     () => 'unreadable' as const,
   )
   myFiles = await here(files)
-  draw()
-}
-
-function draw() {
-  const shown = Array.isArray(myFiles) ? matching(myFiles) : []
-  drawPage(
-    {
-      back: ['返回', () => show('vMine')],
-      title: '📁 我的文件',
-      sub: '个人文件存储 · 本地保存',
-      tools: onlyHere(),
-    },
-    adding('＋ 上传文件', upload, '正在保存…'),
-    ...filters(searched, shownKind, (query, kind) => {
-      ;[searched, shownKind] = [query, kind]
-      draw()
-    }),
-    card(`文件列表（${shown.length}）`, list(shown)),
-  )
 }
 
 /** The search box and the kinds over a list of files. */
-export function filters(query: string, kind: string, change: (query: string, kind: string) => void) {
+export function filters(query: string, kind: string, change: (query: string, kind: string) => unknown) {
   const kinds = asOptions(['全部', ...FILE_KINDS])
   return [
     search(query, '搜索文件名…', (next) => change(next, kind)),

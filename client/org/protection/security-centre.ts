@@ -24,7 +24,7 @@ import { logAudit } from '../../shell/session/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
 import { may } from '../../shell/session/user'
-import { drawPage, here, show, to } from '../../shell/routing/routing'
+import { drawPage, show, to } from '../../shell/routing/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/session/security'
 import { saveBackup, chooseBackup } from './backup'
 import { loadAdmins, securityScore } from './security-score'
@@ -34,25 +34,20 @@ import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
 
 export async function vSecurity() {
-  const loginCard = loginRules(draw)
-  const passwordCard = passwordRules(draw)
-
-  function draw() {
-    drawPage(
-      { back: ['返回', () => show('vMine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
-      scorePanel(),
-      loginCard(),
-      passwordCard(),
-      encryptionCard(draw),
-      vaultCard(draw),
-      biometricsCard(draw),
-      backupCard(),
-      card('安全管理入口', entries(), undefined, '安全管理入口'),
-    )
-  }
-  draw()
+  const loginCard = loginRules()
+  const passwordCard = passwordRules()
+  drawPage(() => [
+    { back: ['返回', () => show('vMine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
+    scorePanel(),
+    loginCard(),
+    passwordCard(),
+    encryptionCard(),
+    vaultCard(),
+    biometricsCard(),
+    backupCard(),
+    card('安全管理入口', entries(), undefined, '安全管理入口'),
+  ])
   await loadAdmins()
-  draw()
 }
 
 function scorePanel() {
@@ -84,7 +79,7 @@ const reveal = (title: string) =>
   $(`#content [data-record="${title}"]`)?.scrollIntoView({ block: 'center', behavior: 'smooth' })
 
 /** An empty field is a 0, which switches the rule off. */
-function loginRules(draw: () => void) {
+function loginRules() {
   const { loginMax, lockMin, sessMin } = SECURITY
   const rules = form({
     loginMax: field.number('失败锁定次数', { value: loginMax }),
@@ -96,7 +91,6 @@ function loginRules(draw: () => void) {
       Object.assign(SECURITY, { loginMax, lockMin, sessMin })
       keep('登录保护设置已保存')
       logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
-      draw()
     })
   return () =>
     part(
@@ -107,7 +101,7 @@ function loginRules(draw: () => void) {
     )
 }
 
-function passwordRules(draw: () => void) {
+function passwordRules() {
   const { pwdMin, forcePwdDays } = SECURITY
   const rules = form({
     pwdMin: field.number('最小长度', {
@@ -123,36 +117,35 @@ function passwordRules(draw: () => void) {
       Object.assign(SECURITY, { pwdMin, forcePwdDays })
       keep('密码策略已保存')
       logAudit('安全设置', `密码策略：最小 ${pwdMin} 位，${forcePwdDays} 天强制改密`)
-      draw()
     })
   return () =>
     part(
       '密码策略',
       sideBySide(rules.fields()),
-      settingSwitch('pwdNum', '必须包含数字', '新密码须含 0-9 数字', draw),
+      settingSwitch('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
       button('保存密码策略', save),
     )
 }
 
-function encryptionCard(draw: () => void) {
+function encryptionCard() {
   return part(
     '数据与文件加密',
-    settingSwitch('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地', draw),
-    settingSwitch('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储', draw),
+    settingSwitch('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地'),
+    settingSwitch('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储'),
     canEncrypt()
       ? callout('🔒 加密算法：AES-256-GCM · PBKDF2 派生密钥 · 密钥仅存本机，不上传服务器', 'green')
       : callout('⚠️ 当前环境不支持 Web Crypto，加密功能不可用（需 HTTPS 访问）', 'red'),
   )
 }
 
-function vaultCard(draw: () => void) {
+function vaultCard() {
   const on = SECURITY.vaultEnc
   return part(
     '数据保险箱',
     isOn('敏感数据加密存储', on),
     note(html`工资 · 客户 · 供应商 · 物料单价 · 合同 · 工单<br />加密后导出本地数据也看不到明文`),
     actions(
-      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => here(turnVault()).then(draw)),
+      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', turnVault),
       button('🔍 查看存储状态', vaultInspect),
     ),
     note(
@@ -161,16 +154,13 @@ function vaultCard(draw: () => void) {
   )
 }
 
-function biometricsCard(draw: () => void) {
+function biometricsCard() {
   const on = hasBiometrics()
   return part(
     '生物识别解锁',
     isOn('指纹 / 人脸解锁', on),
     note('开启后，打开系统可用手机指纹或人脸直接解锁，无需每次输密码'),
-    actions(
-      button('👆 开启生物识别', () => here(turnOnBiometrics()).then(draw)),
-      on && button('关闭', () => (turnOffBiometrics(), draw())),
-    ),
+    actions(button('👆 开启生物识别', turnOnBiometrics), on && button('关闭', turnOffBiometrics)),
     note('调用手机系统级指纹/人脸（WebAuthn 平台认证器），生物特征不会上传，仅在本机验证。'),
   )
 }
@@ -203,17 +193,11 @@ const isOn = (text: string, on: boolean) =>
     ${spread(html`<b>${text}</b>`, tag(on ? '已开启' : '未开启', on ? 'green' : 'gray'))}
   </div>`
 
-function settingSwitch(
-  key: 'pwdNum' | 'chatEnc' | 'fileEnc',
-  text: string,
-  explanation: string,
-  draw: () => void,
-) {
+function settingSwitch(key: 'pwdNum' | 'chatEnc' | 'fileEnc', text: string, explanation: string) {
   function change() {
     SECURITY[key] = !SECURITY[key]
     keep()
     logAudit('安全设置', `切换 ${key} 为 ${SECURITY[key] ? '开启' : '关闭'}`)
-    draw()
   }
   return html`<div class="field switch">
     <label for=${key}>${text}</label>
@@ -255,7 +239,6 @@ async function refused(text: string) {
   return false
 }
 
-/** The button of the security centre, which draws itself again afterwards. */
 async function turnVault() {
   if (vaultOn()) {
     const question = '关闭后敏感数据将恢复为明文存储（导出本地数据可直接查看），确定关闭？'

@@ -97,9 +97,8 @@ function openMonth() {
     )
     report = reply.data ?? report
     body = reply.ok ? monthView(reply.data) : failed(reply.msg || '加载失败', query)
-    box.redraw()
   }
-  const box = dialog('📅 考勤月报', () => [
+  dialog('📅 考勤月报', () => [
     picker.view('查询', query, {
       beside: button('⬇ 导出 Excel', () => (report ? exportMonth(report) : toast('请先查询', false))),
     }),

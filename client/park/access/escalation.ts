@@ -6,7 +6,7 @@ import { tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { dialog, drawToEnd, flag } from '../park-screens'
+import { dialog, showEnd, flag } from '../park-screens'
 
 const STEPS = [
   html`访客到访 → <b>应用内消息</b>立即推给接待人<br />`,
@@ -30,7 +30,7 @@ export async function setEscalation() {
       }),
     )
   let result: View
-  const box = dialog('🔔 访客通知升级设置', () => [
+  dialog('🔔 访客通知升级设置', () => [
     callout(STEPS),
     entries.view(
       '保存设置',
@@ -49,7 +49,7 @@ export async function setEscalation() {
           ['微信通道', outcome(test.data.wecom)],
         )
       : callout(test.msg || '失败', 'red')
-    drawToEnd(box)
+    showEnd()
   }
 }
 

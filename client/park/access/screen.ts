@@ -43,28 +43,33 @@ export function vAccess(tab = openTab) {
         openTab === 'att' ? apiGet('/park/access/att/list') : skipped,
         openTab === 'int' ? apiGet('/park/access/integration') : skipped,
       ),
-    content([stats, doors, passages, persons, visitors, day, gateways], { draw }) {
-      const views: Record<Tab, () => View> = {
-        rec: () => passagesTab(passages, doors.length > 0),
-        door: () => doorsTab(doors),
-        att: () => day && attendanceTab(day),
-        per: () => personsTab(persons),
-        vis: () => visitorsTab(visitors),
-        int: () => gateways && integrationTab(gateways[0]?.push_key),
+    content([stats, doors, passages, persons, visitors, day, gateways]) {
+      // What is typed into their forms stays until the next load.
+      const attendance = day && attendanceTab(day)
+      const integration = gateways && integrationTab(gateways[0]?.push_key)
+      return () => {
+        const views: Record<Tab, () => View> = {
+          rec: () => passagesTab(passages, doors.length > 0),
+          door: () => doorsTab(doors),
+          att: () => attendance,
+          per: () => personsTab(persons),
+          vis: () => visitorsTab(visitors),
+          int: () => integration,
+        }
+        return [
+          figures(stats),
+          demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
+            saved(apiPost('/park/access/demo/clear'), { done: '已清除' }),
+          ),
+          tabs(
+            // The gateways' key is for whoever runs the park.
+            TABS.filter(([key]) => key !== 'int' || may('park.edit')),
+            openTab,
+            (tab) => ((openTab = tab), redraw()),
+          ),
+          views[openTab]() ?? loading(),
+        ]
       }
-      return [
-        figures(stats),
-        demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
-          saved(apiPost('/park/access/demo/clear'), { done: '已清除' }),
-        ),
-        tabs(
-          // The gateways' key is for whoever runs the park.
-          TABS.filter(([key]) => key !== 'int' || may('park.edit')),
-          openTab,
-          (tab) => ((openTab = tab), draw(), redraw()),
-        ),
-        views[openTab]() ?? loading(),
-      ]
     },
   })
 }

@@ -16,12 +16,11 @@ export function checkPass() {
     qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
   })
   let verdict: View
-  const box = dialog('🔍 核验通行码', () => [entries.view('核验放行', verify), verdict])
+  dialog('🔍 核验通行码', () => [entries.view('核验放行', verify), verdict])
 
   async function verify(code: { qr: string }) {
     // The last visitor's green box must not stand beside this one's code.
     verdict = undefined
-    box.redraw()
     const reply = await here(apiPost('/park/access/visitor/verify', code))
     if (reply.ok) {
       const { name, org, host } = reply.data.visitor
@@ -31,7 +30,6 @@ export function checkPass() {
       )
       void redraw()
     } else verdict = callout(`❌ ${reply.msg || '核验失败'}`, 'red')
-    box.redraw()
   }
 }
 
@@ -44,12 +42,11 @@ export async function inviteVisitors() {
     days: field.number('有效天数', { value: 3, whole: true, min: 1, max: 30, required: true }),
   })
   let result: View
-  dialog('💬 微信邀请访客', (box) => [
+  dialog('💬 微信邀请访客', () => [
     note('生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。'),
     entries.view('生成邀请链接', async ({ host_id, note, days }) => {
       const reply = await settled(apiPost('/park/access/visitor/invite', { host_id, note, days }))
       result = reply.ok ? invitationView(reply.data) : callout(reply.msg || '生成失败', 'red')
-      box.redraw()
     }),
     result,
   ])

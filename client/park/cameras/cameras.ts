@@ -6,6 +6,7 @@ import { BRANDS } from '../../../api/park/cameras/catalogue'
 import { html, adding, button, ways, empty, note, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { ask } from '../../kit/dialogs'
+import { drawAgain } from '../../kit/following'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { pictureUrl } from '../../kit/links'
 import { previewImg } from '../../kit/pictures'
@@ -25,12 +26,10 @@ let openTab: Tab = 'live'
 export function vParkCam(tab = openTab) {
   openTab = tab
   const stillShown = screenNow()
-  /** The list whose pictures are being refreshed. */
-  let watched: Camera[] | undefined
   let stop: (() => void) | undefined
   leaving(() => stop?.())
 
-  function watch(list: Camera[], redraw: () => void) {
+  function watch(list: Camera[]) {
     stop?.()
     if (!stillShown()) return
     stop = refreshStills(
@@ -42,7 +41,7 @@ export function vParkCam(tab = openTab) {
         const camera = list.find(({ id }) => String(id) === image.dataset.camera)
         if (!camera || camera.online === ok) return
         camera.online = ok
-        redraw()
+        drawAgain()
       },
     )
   }
@@ -54,12 +53,10 @@ export function vParkCam(tab = openTab) {
       sub: '实时画面 · 设备接入 · 智能分析 · 告警',
     },
     load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
-    content([{ list, unhandled }, alarms], { draw }) {
-      // The pictures are on the page once this drawing has ended.
-      if (watched !== list) queueMicrotask(() => watch(list, draw))
-      watched = list
-      const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
-      return [
+    content([{ list, unhandled }, alarms]) {
+      // The pictures are on the page once it is drawn.
+      queueMicrotask(() => watch(list))
+      return () => [
         kpis(
           kpi('设备总数', list.length, '台', '已接入'),
           kpi('在线', list.filter(({ online }) => online).length, '台', '抓图正常'),
@@ -73,7 +70,7 @@ export function vParkCam(tab = openTab) {
             ['alm', '告警记录'],
           ],
           openTab,
-          choose,
+          (tab) => ((openTab = tab), redraw()),
         ),
         openTab === 'live' ? liveTab(list) : openTab === 'dev' ? deviceTab(list) : alarmTab(alarms),
       ]

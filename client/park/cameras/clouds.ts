@@ -40,7 +40,6 @@ export async function openClouds() {
         provider = draft.provider
         account = formOf(provider)
         account.set(typed)
-        box.redraw()
       },
     )
   let { provider } = config
@@ -48,12 +47,10 @@ export async function openClouds() {
 
   async function importCameras() {
     found = loading('拉取中…')
-    box.redraw()
     const reply = await settled(apiGet(`/park/cam/cloud/devices?provider=${provider}`))
     if (!reply.ok) found = failed(reply.msg || '获取失败')
     else if (!reply.data.length) found = empty('云端暂无设备')
     else found = card('云端设备（点击导入）', rows(reply.data, cloudRow))
-    box.redraw()
   }
 
   const cloudRow = (camera: CloudCamera) =>

@@ -28,28 +28,19 @@ export function vParkFire(tab = openTab) {
   openTab = tab
   /** What the last refresh brought. The figures at the head stay those of the last full load. */
   let refreshed: FireDevice[] | undefined
-  let timer: number | undefined
-  const stop = () => {
-    clearTimeout(timer)
-    timer = undefined
-  }
-  leaving(stop)
-
-  /** Each drawing of a tab that refreshes sets the next refresh going, and a failed refresh draws what it had. */
-  function refreshLater(redraw: () => void) {
-    stop()
-    const mine = (timer = window.setTimeout(async () => {
-      const reply = await newest('fire refresh', apiGet('/park/fire/list', AbortSignal.timeout(REFRESH)))
-      if (timer !== mine) return
-      refreshed = reply.data?.list ?? refreshed
-      redraw()
-    }, REFRESH))
-  }
+  let loads = 0
+  const timer = setInterval(async () => {
+    if (openTab !== 'dev' && openTab !== 'ctrl') return
+    const mine = loads
+    const reply = await newest('fire refresh', apiGet('/park/fire/list', AbortSignal.timeout(REFRESH)))
+    if (mine === loads) refreshed = reply.data?.list ?? refreshed
+  }, REFRESH)
+  leaving(() => clearInterval(timer))
 
   return service({
     head: { back: toPark(), title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
     load() {
-      stop()
+      loads++
       refreshed = undefined
       return together(
         apiGet('/park/fire/list'),
@@ -57,26 +48,27 @@ export function vParkFire(tab = openTab) {
         openTab === 'rule' ? apiGet('/park/fire/rules') : skipped,
       )
     },
-    content([loaded, alarms, rules], { draw }) {
-      const devices = refreshed ?? loaded.list
-      const views: Record<Tab, () => View> = {
-        dev: () => devicesTab(devices),
-        alm: () => alarms && alarmsTab(alarms),
-        ctrl: () => controlTab(devices),
-        rule: () => rules && rulesTab(rules.list),
-      }
-      if (openTab === 'dev' || openTab === 'ctrl') refreshLater(draw)
-      return [
-        figures(loaded),
-        demoNotice(
-          devices.some(({ demo }) => demo),
-          '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
-          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除' }),
-        ),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), draw(), redraw())),
-        views[openTab]() ?? loading(),
-      ]
-    },
+    content:
+      ([loaded, alarms, rules]) =>
+      () => {
+        const devices = refreshed ?? loaded.list
+        const views: Record<Tab, () => View> = {
+          dev: () => devicesTab(devices),
+          alm: () => alarms && alarmsTab(alarms),
+          ctrl: () => controlTab(devices),
+          rule: () => rules && rulesTab(rules.list),
+        }
+        return [
+          figures(loaded),
+          demoNotice(
+            devices.some(({ demo }) => demo),
+            '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
+            () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除' }),
+          ),
+          tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+          views[openTab]() ?? loading(),
+        ]
+      },
   })
 }
 

@@ -6,12 +6,12 @@ import { chips } from '../../kit/choices'
 import { tag, tinted, kpi, kpisInLine } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { showBindingCode } from './binding'
-import { cardOf, powerSwitch, protocolName, type Send, slider, sender } from './controls'
+import { cardOf, levelOf, powerSwitch, protocolName, type Send, slider, sender } from './controls'
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
-export function deviceCard(device: OfficeDevice, draw: () => void) {
+export function deviceCard(device: OfficeDevice) {
   const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
-  const send = sender(device, draw, '操作失败', (warn) => toast(`⚠ ${warn}`))
+  const send = sender(device, '操作失败', (warn) => toast(`⚠ ${warn}`))
   const uses = owner_id || may('office.view')
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
   return cardOf(
@@ -50,8 +50,9 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
   switch (device.type) {
     case 'light': {
       const tone = TONES.find(([kelvin]) => Math.abs(kelvin - ct) < 400)?.[0]
+      const level = levelOf(device, bright ?? 0)
       const section = html`<div class="dial">
-          亮度 ${slider('亮度', 'bright', bright ?? 80, send)}<output>${bright ?? 0}%</output>
+          亮度 ${slider('亮度', 'bright', device, bright ?? 80, send)}<output>${level}%</output>
         </div>
         ${chips<number | undefined>(TONES, tone, (value) => send({ action: 'ct', value }))}`
       return [power, on && section]
@@ -73,7 +74,7 @@ function controlsOf(device: OfficeDevice, send: Send): [corner?: View, section?:
     case 'curtain':
       return [
         `${pos}%`,
-        html`<div class="dial">${slider('开合', 'pos', pos, send)}</div>
+        html`<div class="dial">${slider('开合', 'pos', device, pos, send)}</div>
           ${actions(
             button('全开', () => send({ action: 'pos', value: 100 }), 'small'),
             button('停止', () => send({ action: 'stop' }), 'small'),

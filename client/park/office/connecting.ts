@@ -27,16 +27,16 @@ export async function syncTuya(failed: (msg: string) => string): Promise<Outcome
     : { ok: false, text: failed(msg) }
 }
 
-export async function tuyaAuthCode(draw: (view: View) => void) {
-  draw(callout('正在获取授权码…', 'gray'))
+export async function tuyaAuthCode(tell: (view: View) => void) {
+  tell(callout('正在获取授权码…', 'gray'))
   const reply = await settled(apiGet('/home/tuya/authcode'))
   if (!reply.ok) {
     const advice = '若提示「未订阅」，请到涂鸦后台订阅「用户管理 → 获取用户授权码」API 后重试。'
-    return draw(
+    return tell(
       callout(reply.offline ? '网络错误，请重试' : `获取失败：${reply.msg || '未知错误'}\n${advice}`, 'red'),
     )
   }
-  draw(
+  tell(
     html`<div class="coded">
       ${qrCanvas(reply.data.code, 190)}
       <p>用「涂鸦智能生活」App → 右上角「扫一扫」</p>

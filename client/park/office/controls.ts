@@ -6,7 +6,6 @@ import { toggle } from '../../kit/choices'
 import { html, toast, card, type View } from '../../kit/page'
 import { apiPost, settled } from '../../shell/requests/rest'
 import { tag } from '../../kit/records'
-import { screenNow } from '../../shell/routing/routing'
 
 type Order = Omit<Control, 'id'>
 export type Send = (order: Order) => Promise<void>
@@ -24,46 +23,48 @@ const PROTOCOL_LABELS: Record<string, string> = {
 export const protocolName = (key: string) => PROTOCOL_LABELS[key || 'demo'] ?? key
 
 /**
- * Sends an order, takes the answered state into the record, and draws its card again. `tell` hears of the back end's warning,
- * if there is one.
+ * Sends an order, and takes the answered state into the record. `tell` hears of the back end's warning, if there is one.
  */
 export const sender =
-  (
-    device: OfficeDevice,
-    draw: () => void,
-    failed: string,
-    tell: (warn: string, order: Order) => unknown,
-  ): Send =>
+  (device: OfficeDevice, failed: string, tell: (warn: string, order: Order) => unknown): Send =>
   async (order) => {
-    const stillShown = screenNow()
     const reply = await settled(apiPost('/home/ctrl', { id: device.id, ...order }))
     if (reply.ok) {
       const { warn, ...now } = reply.data
       Object.assign(device, now)
       if (warn) tell(warn, order)
     } else toast(reply.msg || failed, false)
-    if (stillShown()) draw()
   }
 
 export const powerSwitch = ({ name, state }: OfficeDevice, send: Send) =>
   toggle(name, state.on === true, () => send({ action: state.on ? 'off' : 'on' }))
 
-/** Sends its value on release. The next drawing puts it back where the device didn't follow. */
+/** Where a finger has put a device's slider, until the device has answered. */
+const moved = new WeakMap<OfficeDevice, string>()
+export const levelOf = (device: OfficeDevice, level: number) => moved.get(device) ?? String(level)
+
+/** Sends its value on release, and goes back where the device doesn't follow. */
 export function slider(
   label: string,
   action: 'bright' | 'pos',
-  value: number,
+  device: OfficeDevice,
+  level: number,
   send: Send,
-  moving?: (input: HTMLInputElement) => void,
 ) {
+  const move = ({ target }: Event) => moved.set(device, (target as HTMLInputElement).value)
+  async function release(event: Event) {
+    move(event)
+    await send({ action, value: moved.get(device) })
+    moved.delete(device)
+  }
   return html`<input
     type="range"
     aria-label=${label}
     min=${action === 'bright' ? 1 : 0}
     max="100"
-    .value=${live(String(value))}
-    @input=${(event: Event) => moving?.(event.target as HTMLInputElement)}
-    @change=${(event: Event) => send({ action, value: (event.target as HTMLInputElement).value })}
+    .value=${live(levelOf(device, level))}
+    @input=${move}
+    @change=${release}
   />`
 }
 

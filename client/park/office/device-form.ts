@@ -50,7 +50,6 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
         // The address gets the new protocol's hint; what was typed stays.
         entry = deviceForm(draft.protocol)
         entry.set(draft)
-        box.redraw()
       },
     )
   let entry = deviceForm(device?.protocol ?? 'demo')
@@ -59,7 +58,7 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
     const body = entry.body(device && { id: device.id }, (values) => ({ ...values, mine }))
     return saved(apiPost('/home/device/save', body), { done: '已保存' })
   }
-  const box = dialog(device ? '✎ 编辑设备' : '＋ 添加设备', () =>
+  dialog(device ? '✎ 编辑设备' : '＋ 添加设备', () =>
     entry.view('保存', save, {
       laidOut: () => [
         entry.fields('name', 'type', 'room', 'protocol'),

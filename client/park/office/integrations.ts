@@ -6,7 +6,7 @@ import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
-import { dialog, drawToEnd } from '../park-screens'
+import { dialog, showEnd } from '../park-screens'
 import { redraw } from '../../shell/routing/routing'
 
 export async function openSettings() {
@@ -18,7 +18,7 @@ export async function openSettings() {
 
   function tell(place: keyof typeof below, view: View) {
     below[place] = view
-    drawToEnd(box)
+    showEnd()
   }
 
   const edit = () => settings.edit((values) => ({ ...values, tuya_region: values.tuya_region || 'cn' }))
@@ -36,7 +36,7 @@ export async function openSettings() {
     if (outcome.ok) void redraw()
   }
 
-  const box = dialog('⚙ 智能办公设备 · 接入设置', () => [
+  dialog('⚙ 智能办公设备 · 接入设置', () => [
     settings.view('保存', saveSettings, {
       laidOut: () => [
         heading('支持的协议'),

@@ -53,34 +53,36 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
         openTab === 'ticket' ? apiGet('/home/tickets?status=all') : skipped,
         openTab === 'ticket' ? apiGet('/home/ticket/stats') : skipped,
       ),
-    content([devices, scenes, ledger, board, tickets, counts], { draw }) {
-      const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
-      const views = {
-        dev: () => devicesView(devices, scenes, draw),
-        asset: () => ledger && assetsView(ledger),
-        board: () => board && boardView(board, choose),
-        ticket: () => tickets && counts && ticketsView(tickets, counts, devices),
-      }
-      return [
-        kpisInLine(
-          kpi('设备总数', devices.length, '', '全部在册'),
-          kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
-          kpi('我的设备', countBound(devices), '', '个人专属'),
-        ),
-        tabs(
-          TABS.filter(([key]) => isOpen(key)),
-          openTab,
-          choose,
-        ),
-        views[openTab]() ?? loading(WAITING[openTab]),
-      ]
-    },
+    content:
+      ([devices, scenes, ledger, board, tickets, counts]) =>
+      () => {
+        const choose = (tab: Tab) => ((openTab = tab), redraw())
+        const views = {
+          dev: () => devicesView(devices, scenes),
+          asset: () => ledger && assetsView(ledger),
+          board: () => board && boardView(board, choose),
+          ticket: () => tickets && counts && ticketsView(tickets, counts, devices),
+        }
+        return [
+          kpisInLine(
+            kpi('设备总数', devices.length, '', '全部在册'),
+            kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
+            kpi('我的设备', countBound(devices), '', '个人专属'),
+          ),
+          tabs(
+            TABS.filter(([key]) => isOpen(key)),
+            openTab,
+            choose,
+          ),
+          views[openTab]() ?? loading(WAITING[openTab]),
+        ]
+      },
   })
 }
 
 const countBound = (devices: OfficeDevice[]) => devices.filter(({ owner_id }) => owner_id > 0).length
 
-function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void) {
+function devicesView(devices: OfficeDevice[], scenes: Scene[]) {
   const rooms = [...new Set([ALL_ROOMS, ...devices.map(({ room }) => room)])]
   const listed = devices.filter(({ room }) => chosenRoom === ALL_ROOMS || room === chosenRoom)
   const scopes = [
@@ -96,9 +98,8 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void)
   ${!!(scenes.length && may('office.view')) && card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) }))))}
   ${
     devices.length
-      ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
-        ${heading(`${chosenRoom}（${listed.length}）`)}
-        ${deviceGrid(listed, (device) => deviceCard(device, draw))}`
+      ? html`${chips(asOptions(rooms), chosenRoom, (room) => (chosenRoom = room))}
+        ${heading(`${chosenRoom}（${listed.length}）`)} ${deviceGrid(listed, deviceCard)}`
       : panel(noDevices())
   }
   ${rows([

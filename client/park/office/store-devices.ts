@@ -1,6 +1,5 @@
 /** 店面设备: the store edition's simpler cards for the same devices as the smart-office screen's. */
 import './office.css'
-import { live } from 'lit-html/directives/live.js'
 import type { OfficeDevice } from '../../../api/park/office'
 import {
   html,
@@ -26,7 +25,7 @@ import { begunBy, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, show, to } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { cardOf, powerSwitch, type Send, slider, sender, deviceGrid } from './controls'
+import { cardOf, levelOf, powerSwitch, type Send, slider, sender, deviceGrid } from './controls'
 
 const ICONS: Record<string, string> = {
   light: '💡',
@@ -59,11 +58,11 @@ export function vStoreDev() {
         content,
       ),
     load: () => apiGet('/home/devices'),
-    content: (devices, { draw }) => (devices.length ? devicesView(devices, draw) : noDevices()),
+    content: (devices) => () => (devices.length ? devicesView(devices) : noDevices()),
   })
 }
 
-function devicesView(devices: OfficeDevice[], redraw: () => void) {
+function devicesView(devices: OfficeDevice[]) {
   const running = devices.filter(({ state }) => state.on).length
   const rooms = [...new Set(devices.map(({ room }) => room))]
   const current = rooms.includes(chosenRoom) ? chosenRoom : rooms[0]!
@@ -77,19 +76,14 @@ function devicesView(devices: OfficeDevice[], redraw: () => void) {
   ${chips(
     rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
     current,
-    (room) => ((chosenRoom = room), redraw()),
+    (room) => (chosenRoom = room),
   )}
-  ${deviceGrid(inRoom(current), (device) => deviceCard(device, redraw))}`
+  ${deviceGrid(inRoom(current), deviceCard)}`
 }
 
-function deviceCard(device: OfficeDevice, redraw: () => void) {
+function deviceCard(device: OfficeDevice) {
   const { name, type, room, online, protocol, state } = device
-  const send = sender(
-    device,
-    redraw,
-    '控制失败',
-    (warn, { value }) => value !== undefined && toast(warn, false),
-  )
+  const send = sender(device, '控制失败', (warn, { value }) => value !== undefined && toast(warn, false))
   const corner = () => {
     if (type === 'camera') return may('park.view') && link('查看 ›', to('vStoreCam'))
     if (type === 'sensor') return state.battery !== undefined && `${state.battery}%`
@@ -106,24 +100,19 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
   )
 }
 
-function settingOf(
-  { type, state: { temp = 26, mode = 'cool', bright = 80, speed = 1 } }: OfficeDevice,
-  send: Send,
-) {
+function settingOf(device: OfficeDevice, send: Send) {
+  const { type, state } = device
+  const { temp = 26, mode = 'cool', bright = 80, speed = 1 } = state
   if (type === 'ac')
     return html`<div class="dial">
       温度 ${button('−', () => send({ action: 'temp', value: temp - 1 }), 'small')}<output>${temp}°C</output>
       ${button('+', () => send({ action: 'temp', value: temp + 1 }), 'small')}<i></i>
       ${button(mode === 'cool' ? '制冷' : '制热', () => send({ action: 'mode', value: mode === 'cool' ? 'heat' : 'cool' }), 'small')}
     </div>`
-  if (type === 'light') {
-    const follow = (input: HTMLInputElement) => (input.nextElementSibling!.textContent = `${input.value}%`)
+  if (type === 'light')
     return html`<div class="dial">
-      亮度 ${slider('亮度', 'bright', bright, send, follow)}<output
-        .textContent=${live(`${bright}%`)}
-      ></output>
+      亮度 ${slider('亮度', 'bright', device, bright, send)}<output>${levelOf(device, bright)}%</output>
     </div>`
-  }
   if (type !== 'fan') return false
   const speeds = [1, 2, 3].map((each) => [each, `${each}档`] as const)
   return html`<div class="dial">

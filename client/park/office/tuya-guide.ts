@@ -29,11 +29,11 @@ export function vTuyaGuide() {
   return service({
     head: { back: backTo('返回店面设备', 'vStoreDev'), title: '🔌 对接涂鸦云', sub: '4 步接入真实设备' },
     load: () => apiGet('/home/config'),
-    content: (stored, { draw }) => (guide ??= guideFor(stored, draw))(),
+    content: (stored) => (guide ??= guideFor(stored)),
   })
 }
 
-function guideFor(stored: Integrations, redraw: () => void) {
+function guideFor(stored: Integrations) {
   const stillShown = screenNow()
   const keys = form({
     tuya_appkey: field.text('Access ID', {
@@ -45,10 +45,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
     tuya_region: field.select<string>('数据中心', REGIONS, { required: true, value: stored.tuya_region }),
   })
   const boxes: { code?: View; result?: View } = {}
-  const tell = (place: keyof typeof boxes, view: View) => {
-    boxes[place] = view
-    if (stillShown()) redraw()
-  }
+  const tell = (place: keyof typeof boxes, view: View) => (boxes[place] = view)
 
   async function tuyaSave(doTest: boolean) {
     tell('result', callout('保存中…', 'gray'))

@@ -29,23 +29,25 @@ export function vStoreStock() {
         ],
       ),
     load: () => apiGet('/store/stock/list'),
-    content: ({ kinds, warnCount, totalVal, list }, { draw }) => [
-      kpisInLine(
-        kpi('品类', fmt(kinds)),
-        kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
-        kpi('库存总值', yuan(totalVal)),
-      ),
-      search(searched, '搜索名称', (text) => ((searched = text), draw())),
-      chips([[true, '⚠ 预警']], onlyWarned, () => ((onlyWarned = !onlyWarned), draw())),
-      rows(
-        list.filter((item) => isFound(searched, item.name) && (!onlyWarned || isWarned(item))),
-        (item) => itemRow(item),
-        empty(
-          kinds ? '没有匹配的品类' : '还没有库存品类',
-          may('store.edit') && html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`,
+    content:
+      ({ kinds, warnCount, totalVal, list }) =>
+      () => [
+        kpisInLine(
+          kpi('品类', fmt(kinds)),
+          kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
+          kpi('库存总值', yuan(totalVal)),
         ),
-      ),
-    ],
+        search(searched, '搜索名称', (text) => (searched = text)),
+        chips([[true, '⚠ 预警']], onlyWarned, () => (onlyWarned = !onlyWarned)),
+        rows(
+          list.filter((item) => isFound(searched, item.name) && (!onlyWarned || isWarned(item))),
+          (item) => itemRow(item),
+          empty(
+            kinds ? '没有匹配的品类' : '还没有库存品类',
+            may('store.edit') && html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`,
+          ),
+        ),
+      ],
   })
 }
 

@@ -38,7 +38,6 @@ export async function vFieldOps(asked?: FieldKind | '') {
     (query) => apiGet(`/ops/list?${query}`),
     { title: '我的今日记录', none: '今天还没有记录', draw: ownRow },
     { title: '待处理（领料/出入库）', none: '没有待处理', draw: waitingRow },
-    () => draw(),
   )
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {
@@ -51,19 +50,17 @@ export async function vFieldOps(asked?: FieldKind | '') {
   ]
   const entry = kind === 'log' ? logForm(opsSave) : goodsForm(kind, opsSave)
 
-  const draw = (): void =>
-    drawPage(
-      { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
-      callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-      may('mes.edit') && [
-        chips(ways, kind, (way) => (way === 'report' ? show('vReport') : show('vFieldOps', way))),
-        card(KINDS[kind].title, entry()),
-      ],
-      lists(),
-    )
-  draw()
+  drawPage(() => [
+    { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
+    callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
+    may('mes.edit') && [
+      chips(ways, kind, (way) => (way === 'report' ? show('vReport') : show('vFieldOps', way))),
+      card(KINDS[kind].title, entry()),
+    ],
+    lists(),
+  ])
   // The stock only gives suggestions and names, so the form doesn't wait for it.
-  if (kind !== 'log') void here(loadLists(WSTOCK, WAREHOUSES)).then(draw)
+  if (kind !== 'log') void here(loadLists(WSTOCK, WAREHOUSES))
 }
 
 type Save = (record: NewFieldRecord, clear: () => void) => Promise<unknown>

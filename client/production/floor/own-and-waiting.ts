@@ -14,14 +14,13 @@ interface Section<Row> {
 }
 
 /**
- * The lists load and draw by themselves, so the form above them works whatever becomes of them. They alone are what `redraw` brings up
+ * The lists load by themselves, so the form above them works whatever becomes of them. They alone are what `redraw` brings up
  * to date.
  */
 export function ownAndWaiting<Row>(
   request: (query: string) => Promise<Reply<{ list: Row[] }>>,
   own: Section<Row>,
   waiting: Section<Row>,
-  drawScreen: () => unknown,
 ) {
   const sections = [section('mine', own), ...(state.role === 'staff' ? [] : [section('pending', waiting)])]
 
@@ -31,7 +30,6 @@ export function ownAndWaiting<Row>(
       const reply = await newest(which, request(`${which}=1&limit=30`))
       content = reply.ok ? rows(reply.data.list, draw, none) : failed(reply.msg || '加载失败', load)
       if (reply.ok) loaded?.(reply.data.list)
-      drawScreen()
     }
     return {
       load,

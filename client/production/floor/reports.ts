@@ -67,7 +67,6 @@ export async function vReport(filledIn?: number) {
       loaded: (reports) => (own = reports),
     },
     { title: '待确认报工', none: '没有待确认的报工', draw: waitingRow },
-    () => draw(),
   )
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
   const ownForms = mine.map((job, at) => {
@@ -98,17 +97,14 @@ export async function vReport(filledIn?: number) {
   }
   // The only other open operation is chosen already, unless it is a colleague's. Of several, the user says which.
   const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone && !op.isMine)
-  const other = form(
-    {
-      job: field.select('工序', choices, {
-        value: another || only?.[1].op.owner ? undefined : only?.[0],
-        none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
-        note: () => progressOfChosen()?.text ?? (jobs.size || more ? undefined : firstStep()),
-      }),
-      remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
-    },
-    () => draw(),
-  )
+  const other = form({
+    job: field.select('工序', choices, {
+      value: another || only?.[1].op.owner ? undefined : only?.[0],
+      none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
+      note: () => progressOfChosen()?.text ?? (jobs.size || more ? undefined : firstStep()),
+    }),
+    remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
+  })
   const otherEntry = entryForm(() => ({ job: chosen(), remark: other.draft.remark }), {
     filledIn: mine.length ? undefined : filledIn,
   })
@@ -117,46 +113,40 @@ export async function vReport(filledIn?: number) {
   const older = (more: boolean) => more && button('列出更早的工单', loadOlder)
   let [missing, listed]: [View, number] = [older(more), orders.length]
   async function loadOlder() {
-    tell(restComing(true))
-    const reply = await here(apiGet(`/prodreport/orders?newest=${10 * listed}`))
-    if (!reply.ok) return tell(failed('较早的工单没有加载出来', loadOlder))
-    listed = reply.data.orders.length
-    jobs = jobsOf(reply.data.orders)
-    tell(older(reply.data.more))
-  }
-  function tell(view: View) {
-    missing = view
-    draw()
+    missing = restComing(true)
+    const { ok, data } = await here(apiGet(`/prodreport/orders?newest=${10 * listed}`))
+    missing = ok ? older(data.more) : failed('较早的工单没有加载出来', loadOlder)
+    if (!ok) return
+    listed = data.orders.length
+    jobs = jobsOf(data.orders)
   }
 
-  const draw = (): void =>
-    drawPage(
-      { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
-      may('mes.view') &&
-        chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
-          way === 'stock' ? show('vStock') : show('vFieldOps', way),
-        ),
-      callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
-      mine.length
-        ? heading(`我的工序（${mine.length}）`)
-        : may('mes.edit')
-          ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
-          : panel(empty('今天没有分配给你的工序')),
-      ownForms.map((view) => view()),
-      may('mes.edit') &&
-        card(
-          '其他工序（手动选）',
-          otherEntry({
-            above: other.fields('job'),
-            below: other.fields('remark'),
-            // The user's own come first. More can be reported of an operation that has all its pieces, but nothing waits for it.
-            isDue: chosen() ? progressOfChosen()!.left > 0 : !mine.length,
-          }),
-        ),
-      missing,
-      lists(),
-    )
-  draw()
+  drawPage(() => [
+    { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
+    may('mes.view') &&
+      chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
+        way === 'stock' ? show('vStock') : show('vFieldOps', way),
+      ),
+    callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
+    mine.length
+      ? heading(`我的工序（${mine.length}）`)
+      : may('mes.edit')
+        ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
+        : panel(empty('今天没有分配给你的工序')),
+    ownForms.map((view) => view()),
+    may('mes.edit') &&
+      card(
+        '其他工序（手动选）',
+        otherEntry({
+          above: other.fields('job'),
+          below: other.fields('remark'),
+          // The user's own come first. More can be reported of an operation that has all its pieces, but nothing waits for it.
+          isDue: chosen() ? progressOfChosen()!.left > 0 : !mine.length,
+        }),
+      ),
+    missing,
+    lists(),
+  ])
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */

@@ -39,13 +39,10 @@ let hoursSet = SHIFT_HOURS
 export const shiftHours = () => hoursSet
 
 /** The field for the length of the shift. */
-export function shiftField(changed: () => void) {
+export function shiftField() {
   const shift = form(
     { hours: field.number('本班开机时长（小时）', { value: shiftHours() }) },
-    ({ hours = 0 }) => {
-      hoursSet = hours > 0 ? hours : SHIFT_HOURS
-      changed()
-    },
+    ({ hours = 0 }) => (hoursSet = hours > 0 ? hours : SHIFT_HOURS),
   )
   return () => section('', shift.fields())
 }

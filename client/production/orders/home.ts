@@ -39,35 +39,33 @@ export async function vMes() {
   // While nothing is in production, the work orders that wait for their start are shown.
   const begun = open.filter(({ st }) => WORK_ORDER_STATES[st].begun)
   const leads = state.role !== 'staff'
-  const draw = (): void =>
-    drawPage(
-      { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
-      isDemoCompany()
-        ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
-        : ownFigures(counts, begun.length ? begun : open),
-      entries([
-        ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
-        ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
-        leads && [
-          '📋',
-          '生产排程',
-          `工单 · 排产看板 · 产能统计 · 本机 ${PLANNED_ORDERS.length} 工单`,
-          'vSchedHome',
-        ],
-        leads && [
-          '📦',
-          '物料库存',
-          `原料管理 · 入出库 · 库存预警 · 本机 ${LOCAL_MATERIALS.length} 种`,
-          'vMatHome',
-        ],
-        leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · 本机 ${QUALITY_LOG.length} 条`, 'vQCHome'],
-        leads && ['📦', '成品库存', `成品入库 · 出库 · 本机 ${FINISHED_GOODS.length} 种`, 'vFinHome'],
-        leads && ['🧩', '半成品仓', `线边在制 · 待组装 · 本机 ${SEMI_FINISHED.length} 种`, 'vSemiHome'],
-      ]),
-      linePanel(draw),
-      tools(),
-    )
-  draw()
+  drawPage(() => [
+    { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
+    isDemoCompany()
+      ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
+      : ownFigures(counts, begun.length ? begun : open),
+    entries([
+      ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
+      ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
+      leads && [
+        '📋',
+        '生产排程',
+        `工单 · 排产看板 · 产能统计 · 本机 ${PLANNED_ORDERS.length} 工单`,
+        'vSchedHome',
+      ],
+      leads && [
+        '📦',
+        '物料库存',
+        `原料管理 · 入出库 · 库存预警 · 本机 ${LOCAL_MATERIALS.length} 种`,
+        'vMatHome',
+      ],
+      leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · 本机 ${QUALITY_LOG.length} 条`, 'vQCHome'],
+      leads && ['📦', '成品库存', `成品入库 · 出库 · 本机 ${FINISHED_GOODS.length} 种`, 'vFinHome'],
+      leads && ['🧩', '半成品仓', `线边在制 · 待组装 · 本机 ${SEMI_FINISHED.length} 种`, 'vSemiHome'],
+    ]),
+    linePanel(),
+    tools(),
+  ])
 }
 
 function tools() {
@@ -87,7 +85,7 @@ function tools() {
   ])
 }
 
-function linePanel(draw: () => void) {
+function linePanel() {
   const id = MAPPED.line ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
   const choices = LINES.map((each) => [each.id, each.name] as const)
@@ -95,7 +93,7 @@ function linePanel(draw: () => void) {
     '🗺 产线模拟图',
     stack(
       note('工序 · 流速 · 开机状态'),
-      LINES.length ? chips(choices, id, (chosen) => ((MAPPED.line = chosen), draw())) : noLines(),
+      LINES.length ? chips(choices, id, (chosen) => (MAPPED.line = chosen)) : noLines(),
       line && strip(line),
     ),
     link('全屏 ›', () => show('vLineMap')),

@@ -118,54 +118,50 @@ export async function vWoOps(woNo: string) {
     if (now.ok && now.data.rev >= workOrder.rev) workOrder = now.data
     const latest = reply.ok && (await here(reportsOf(woNo)))
     if (latest && latest.ok) reported = latest.data
-    draw()
     if (!reply.ok) await say(reply.msg || '操作失败')
     else if (message) await say(message(reply.data))
   }
-
-  const draw = (): void =>
-    drawPage(
-      { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
-      figures(workOrder),
+  drawPage(() => [
+    { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
+    figures(workOrder),
+    card(
+      '工艺路线',
+      route(workOrder, act),
+      link('段末报工 ›', () => show('vOpFlow', woNo)),
+    ),
+    // Once its goods have come in, the rest is planned as another work order.
+    may('mes.edit') &&
+      !(workOrder.inDone && endedShort(workOrder)) &&
       card(
-        '工艺路线',
-        route(workOrder, act),
-        link('段末报工 ›', () => show('vOpFlow', woNo)),
+        '添加工序',
+        next.view('＋ 添加工序', async ({ owner, ...values }) => {
+          const worker = WORKERS.find(({ id }) => id === owner)!
+          const whose = { owner: worker.name, ownerId: userOf(worker) }
+          const at = await askStep(workOrder, values.name)
+          if (at === null) return
+          const rate = await askPrice(workOrder, { name: values.name, step: at }, library)
+          if (rate === null) return
+          const seen = { newest: newestOf(workOrder).id }
+          await addOperation({ no: woNo, ...values, ...whose, step: at, rate, seen }, act)
+          await propose()
+        }),
       ),
-      // Once its goods have come in, the rest is planned as another work order.
-      may('mes.edit') &&
-        !(workOrder.inDone && endedShort(workOrder)) &&
-        card(
-          '添加工序',
-          next.view('＋ 添加工序', async ({ owner, ...values }) => {
-            const worker = WORKERS.find(({ id }) => id === owner)!
-            const whose = { owner: worker.name, ownerId: userOf(worker) }
-            const at = await askStep(workOrder, values.name)
-            if (at === null) return
-            const rate = await askPrice(workOrder, { name: values.name, step: at }, library)
-            if (rate === null) return
-            const seen = { newest: newestOf(workOrder).id }
-            await addOperation({ no: woNo, ...values, ...whose, step: at, rate, seen }, act)
-            await propose()
-          }),
-        ),
-      card(
-        '最近报工',
-        [
-          !!waiting && note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`),
-          table(reported.rows, [...logColumns('数量'), ['人', ({ by }) => by], UNDO_COLUMN], {
-            none: '还没有已确认的报工',
-          }),
-        ],
-        logsReach.more('查看更早的报工', reported.more),
-      ),
-      notes(
-        '工序按顺序流转：前道完工后道才能开工',
-        '全部工序完工后工单可报完工并成品入库',
-        '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
-      ),
-    )
-  draw()
+    card(
+      '最近报工',
+      [
+        !!waiting && note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`),
+        table(reported.rows, [...logColumns('数量'), ['人', ({ by }) => by], UNDO_COLUMN], {
+          none: '还没有已确认的报工',
+        }),
+      ],
+      logsReach.more('查看更早的报工', reported.more),
+    ),
+    notes(
+      '工序按顺序流转：前道完工后道才能开工',
+      '全部工序完工后工单可报完工并成品入库',
+      '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
+    ),
+  ])
 }
 
 const logsReach = reach(15)

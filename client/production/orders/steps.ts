@@ -99,31 +99,28 @@ export async function vDispatch(orderId: string) {
     () => {
       item = Number(choice.draft.item)
       plan = planFor(products[item]!)
-      draw()
     },
   )
-  const draw = (): void =>
-    drawPage(
-      { back: ['返回订单详情', () => show('openOrder', orderId)], title: '📋 派工安排生产', sub: orderText },
-      section(
-        '',
-        products.length > 1 ? choice.fields() : facts(['订单 / 产品', orderText]),
-        products[item]!.qty === 0 && callout('已全部派工，再派的是另外加做的'),
+  drawPage(() => [
+    { back: ['返回订单详情', () => show('openOrder', orderId)], title: '📋 派工安排生产', sub: orderText },
+    section(
+      '',
+      products.length > 1 ? choice.fields() : facts(['订单 / 产品', orderText]),
+      products[item]!.qty === 0 && callout('已全部派工，再派的是另外加做的'),
+    ),
+    stocked &&
+      stack(
+        callout(`${stocked}，可以先从库存发货`),
+        button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
       ),
-      stocked &&
-        stack(
-          callout(`${stocked}，可以先从库存发货`),
-          button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
-        ),
-      heldBack && callout(heldBack),
-      plan.panel('确认派工 · 生成工单', (values) =>
-        saveDispatch(
-          { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
-          products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
-        ),
+    heldBack && callout(heldBack),
+    plan.panel('确认派工 · 生成工单', (values) =>
+      saveDispatch(
+        { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
+        products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
       ),
-    )
-  draw()
+    ),
+  ])
 }
 
 /** `others` are the order's products that still have to be dispatched. */
@@ -149,33 +146,28 @@ export async function vPickNew(woNo: string) {
     (row) =>
       [keyOf(row), `${names.get(row.sku)}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )
-  const pick = form(
-    {
-      key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }),
-      qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
-      by: handlerField('领料人'),
-    },
-    () => draw(),
-  )
-  const draw = (): void =>
-    drawPage(
-      { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
-      pick.panel(
-        '确认领料 · 扣减库存',
-        ({ key, ...values }) => submitPick(key, { no: woNo, ...values, seen: seenOf(newest, 'newest') }),
-        {
-          laidOut: () => [
-            pick.fields('key'),
-            facts(['当前库存', openPick(pick.draft.key)]),
-            pick.fields('qty', 'by'),
-          ],
-        },
-      ),
-      button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
-      button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
-      notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
-    )
-  draw()
+  const pick = form({
+    key: field.select('领用物料', choices, { none: '— 选择物料 —', required: '请选择物料' }),
+    qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
+    by: handlerField('领料人'),
+  })
+  drawPage(() => [
+    { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
+    pick.panel(
+      '确认领料 · 扣减库存',
+      ({ key, ...values }) => submitPick(key, { no: woNo, ...values, seen: seenOf(newest, 'newest') }),
+      {
+        laidOut: () => [
+          pick.fields('key'),
+          facts(['当前库存', openPick(pick.draft.key)]),
+          pick.fields('qty', 'by'),
+        ],
+      },
+    ),
+    button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
+    button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
+    notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
+  ])
 }
 
 function openPick(key?: string) {
@@ -254,15 +246,14 @@ export async function vFinishIn(woNo: string) {
     const offered = restOf(workOrder)
     workOrder = (await loaded(loadWorkOrder(woNo))) ?? workOrder
     if (receipt.draft.qty === offered) receipt.set({ qty: restOf(workOrder) })
-    draw()
   }
-  function draw() {
+  drawPage(() => {
     const { done, unit, receipt: before, st } = workOrder
     const { open } = WORK_ORDER_STATES[st]
     const rest = restOf(workOrder)
     const toCome = round(madeInAll(workOrder) - (before?.qty ?? 0), 6)
     const shown = { received: before?.qty ?? 0 }
-    drawPage(
+    return [
       { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
       panel(
         facts(
@@ -275,9 +266,8 @@ export async function vFinishIn(woNo: string) {
         return submitReceipt(own, { rest, open }, refresh)
       }),
       !open && button('不再入库', () => endReceipts(woNo, `${fmt(toCome)} ${unit}`)),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 async function endReceipts(no: string, rest: string) {

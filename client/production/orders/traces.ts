@@ -5,7 +5,7 @@ import { percentDone } from '../../../api/production/orders/rules'
 import { shortDay, shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import { search } from '../../kit/choices'
-import { type Parts, part } from '../../kit/drawing'
+import { part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
 import { fieldStack } from '../../kit/form'
 import { fmt, row, rows, timeline } from '../../kit/records'
@@ -37,15 +37,13 @@ function chooser(
   choose: (no: string) => unknown,
 ) {
   const all = found.count
-  const parts: Parts = new Set()
   let [query, sku] = ['', '']
   async function find(text: string, meant = '') {
     query = text
     sku = meant
     const reply = await newest('work orders', findOrders(text, chosen, meant))
-    if (!reply.ok) return toast(reply.msg ?? '加载失败', false)
-    found = reply.data
-    for (const draw of parts) draw()
+    if (reply.ok) found = reply.data
+    else toast(reply.msg ?? '加载失败', false)
   }
   const choice = () => {
     const { rows, count } = found
@@ -67,7 +65,7 @@ function chooser(
       choose: (meant) => find(query, meant),
       none: false,
     })
-  return panel(fieldStack(part(choice, parts)))
+  return panel(fieldStack(part(choice)))
 }
 
 /** Whom to call back, once a purchase or a batch has turned out to be bad. */

@@ -7,7 +7,6 @@ import type { OrderLine, Signer } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { html, button, callout, facts, notes, sideBySide, dotted } from '../../kit/page'
-import type { Layer } from '../../kit/dialogs'
 import { fmt } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
 import { myName, may } from '../../shell/session/user'
@@ -56,12 +55,12 @@ export async function shipmentForm(no: string) {
       saved(apiPost('/pur/po/ship', { po: no, seen, date, eta, carrier, tracking, quantities }), {
         done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
         next: () => show('vPoDetail', no),
-        refused: () => refreshOrder(file).then(box.redraw),
+        refused: () => refreshOrder(file),
       }),
     )
   }
 
-  const box = formSheet(
+  formSheet(
     '供应商发货登记',
     () => [
       hint(dotted(no, file.order.sup)),
@@ -90,8 +89,8 @@ function binsOf(items: readonly Pick<OrderLine, 'sku'>[], wh = RAW_STORE) {
 export async function receiptForm(no: string) {
   const [order, lists] = await Promise.all([loaded(loadArrival(no)), loaded(loadLists(WSTOCK, WAREHOUSES))])
   if (!order || !lists) return
-  const entry = receiptEntry(order, () => box.redraw())
-  const box = formSheet(
+  const entry = receiptEntry(order)
+  formSheet(
     '录入验收单',
     () => [
       hint(dotted(no, order.sup)),
@@ -118,13 +117,13 @@ export async function receiptForm(no: string) {
         '送货单与收货照片为验收凭证，必传（各 1-3 张）',
       ),
     ],
-    () => button('确认验收', () => saveReceipt(order, entry, box), 'main'),
+    () => button('确认验收', () => saveReceipt(order, entry), 'main'),
   )
 }
 
 type ReceiptEntry = ReturnType<typeof receiptEntry>
 
-function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
+function receiptEntry({ lines }: AwaitedOrder) {
   let wh: string | undefined = RAW_STORE
   const bins = () => binsOf(lines, wh)
   const head = {
@@ -152,7 +151,7 @@ function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
   const entry = form(
     Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
     ({ whId }): void => {
-      if (whId === wh) return redraw()
+      if (whId === wh) return
       wh = whId
       entry.set({ bin: bins()[0] })
     },
@@ -163,7 +162,7 @@ function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
 const stockHint = ({ whId, bin }: ReceiptEntry['draft']) =>
   whId && bin ? `合格数量将自动入库：${whOf(whId).name} / ${bin}，并生成入库单` : '请选择收货仓库与仓位'
 
-function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry, box: Layer) {
+function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry) {
   const { draft } = entry
   const { date, whId = '', bin = '' } = draft
   const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
@@ -182,10 +181,7 @@ function saveReceipt(order: AwaitedOrder, entry: ReceiptEntry, box: Layer) {
       done: ({ isStocked, isFull }) =>
         `验收单已生成${isStocked ? `，已自动入库 ${whOf(whId).name}/${bin}` : ''}（${isFull ? '已全部验收' : '部分验收'}）`,
       next: () => (may('prices') ? show('vPoDetail', order.no) : show('vWInOut')),
-      async refused() {
-        Object.assign(order, (await here(loadArrival(order.no))).data)
-        box.redraw()
-      },
+      refused: async () => Object.assign(order, (await here(loadArrival(order.no))).data),
     }),
   )
 }

@@ -29,39 +29,34 @@ export async function vPurchase(tab?: Tab) {
   // The tab is chosen once: going back to the hub later shows the tab that the user left.
   if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
-  const [first] = await ready([], loadHub(hub.tab))
-  draw(first)
+  let [shown] = await ready([], loadHub(hub.tab))
+
+  async function open(tab: Tab) {
+    if (tab === '供应商对账') return show('vSupAccount')
+    const reply = await newest('hub tab', loadHub(tab))
+    if (!reply.ok) return toast(reply.msg || '加载失败', false)
+    hub.tab = tab
+    shown = reply.data
+  }
+
+  drawPage(() => {
+    const [totals, { list, more }, owed] = shown
+    const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
+    const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
+    return [
+      { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
+      may(BUYING) && adding('＋ 新建采购单', () => orderForm(totals)),
+      figures(totals),
+      transitPanel(totals.transit),
+      warehouseNote(owed),
+      html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
+      list(),
+      reaches.get(hub.tab)!.more('查看更早的记录', more),
+    ]
+  })
 }
 
 const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab), apiGet('/pur/receipt/owed'))
-
-async function open(tab: Tab) {
-  if (tab === '供应商对账') return show('vSupAccount')
-  const reply = await newest('hub tab', loadHub(tab))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  hub.tab = tab
-  return draw(reply.data)
-}
-
-function draw([totals, { list, more }, owed]: Loaded): void {
-  const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
-  const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
-  drawPage(
-    {
-      ...hubHead(),
-      sub: '采购单 · 验收单 · 付款单 三单匹配',
-    },
-    may(BUYING) && adding('＋ 新建采购单', () => orderForm(totals)),
-    figures(totals),
-    transitPanel(totals.transit),
-    warehouseNote(owed),
-    html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
-    list(),
-    reaches.get(hub.tab)!.more('查看更早的记录', more),
-  )
-}
-
-type Loaded = readonly [HubTotals, Cards, owed: number]
 
 interface Cards {
   list(): View

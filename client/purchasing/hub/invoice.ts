@@ -59,7 +59,6 @@ export function invoiceForm(
       const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」'
       return `✓ 已自动识别发票信息\n发票号码：${no}\n发票金额：${yuan(amt)}\n开票日期：${date}\n${source}`
     },
-    redraw: () => box.redraw(),
   })
 
   const entry = form(
@@ -83,11 +82,10 @@ export function invoiceForm(
       chosen = grns
       need = needFor(grns)
       entry.set({ amt: need, pay: need })
-      box.redraw()
     },
   )
 
-  const box = formSheet(
+  formSheet(
     '发票登记与验真',
     () => [
       hint(dotted(file.order.no, file.order.sup, `本次应付 ${yuan(need)}`)),

@@ -58,7 +58,7 @@ async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, p
       return saved(apiPost('/pur/pay/request', request), {
         done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
         next: () => (paid(), showHub('付款单')),
-        refused: () => refreshOrder(file).then(box.redraw),
+        refused: () => refreshOrder(file),
       })
     })
 
@@ -70,7 +70,7 @@ async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, p
       ['本次付款', toned(yuan(amt), 'blue')],
     )
   const carried = `\n发票号码 ${invoice.no}\n发票金额 ${yuan(invoice.amt)}\n开票日期 ${invoice.date}`
-  const box = formSheet(
+  formSheet(
     '生成付款单',
     () => [
       hint(dotted(file.order.no, file.order.sup)),
@@ -113,7 +113,6 @@ export async function proofForm(no: string) {
     const before = cashLeft()
     Object.assign(payment, (await here(loadPayment(no))).data)
     if (cashLeft() !== before) entry.set({ cash: cashLeft() })
-    box.redraw()
   }
   const save = async () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
@@ -130,7 +129,7 @@ export async function proofForm(no: string) {
     )
   }
 
-  const box = formSheet(
+  formSheet(
     '上传打款凭证',
     () => [
       hint(`${no} · 关联 ${payment.po}`),

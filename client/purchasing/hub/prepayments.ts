@@ -112,12 +112,12 @@ export async function offsetForm(no: string) {
       saved(apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset, amt: payment.amt }, amt }), {
         done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
         next: () => showHub('付款单'),
-        refused: async () => (Object.assign(payment, (await load()).data), box.redraw()),
+        refused: async () => Object.assign(payment, (await load()).data),
       }),
     )
   }
 
-  const box = formSheet(
+  formSheet(
     '预付款冲抵货款',
     () => [
       hint(dotted(no, payment.sup || '—')),

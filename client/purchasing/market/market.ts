@@ -78,20 +78,18 @@ function trendTag(text: string) {
 }
 
 export function vMarketCustom(kw: string) {
-  const news = newsBox(kw, () =>
-    drawPage(
-      { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
-      callout(
-        isDemoCompany()
-          ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
-          : '该商品暂无内置基准价，只能查询行情资讯',
-        'amber',
-      ),
-      card('联网资讯', news.view),
-      button('🔍 刷新资讯', news.ask),
+  const news = newsBox(kw)
+  drawPage(() => [
+    { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
+    callout(
+      isDemoCompany()
+        ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
+        : '该商品暂无内置基准价，只能查询行情资讯',
+      'amber',
     ),
-  )
-  void news.ask()
+    card('联网资讯', news.view),
+    button('🔍 刷新资讯', news.ask),
+  ])
 }
 
 export function vMarketDetail(text: string) {
@@ -101,42 +99,39 @@ export function vMarketDetail(text: string) {
   const makers = isDemoCompany() ? entriesOf(MARKET_VENDORS, text) : []
   const { low, high, lowest } = rangeOf(quotes)
   let period: Period = 'd'
-  const news = newsBox(name, draw)
+  const news = newsBox(name)
 
-  function draw() {
-    drawPage(
-      { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
-      referenceOnly(),
-      kpis(
-        kpi('市场区间', `${yuan(low)}~${fmt(high)}`, `元/${unit}`, `综合 ${quotes.length} 个来源`),
-        kpi('最低报价', lowest?.p ?? '—'),
-        kpi('价格走势', trend, '', `${shortDay(date)} · ${src}`),
-        kpi('来源数量', quotes.length, '个', '含批发平台'),
+  drawPage(() => [
+    { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
+    referenceOnly(),
+    kpis(
+      kpi('市场区间', `${yuan(low)}~${fmt(high)}`, `元/${unit}`, `综合 ${quotes.length} 个来源`),
+      kpi('最低报价', lowest?.p ?? '—'),
+      kpi('价格走势', trend, '', `${shortDay(date)} · ${src}`),
+      kpi('来源数量', quotes.length, '个', '含批发平台'),
+    ),
+    card(
+      '价格走势（历史）',
+      history(kw, unit, period, (chosen) => (period = chosen)),
+    ),
+    card(
+      '各来源报价对比',
+      table(
+        quotes,
+        [
+          ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`, 'name'],
+          ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
+          ['规格', ({ spec }) => named(spec)],
+          ['日期', ({ date }) => shortDay(date)],
+        ],
+        { none: '暂无来源报价' },
       ),
-      card(
-        '价格走势（历史）',
-        history(kw, unit, period, (chosen) => ((period = chosen), draw())),
-      ),
-      card(
-        '各来源报价对比',
-        table(
-          quotes,
-          [
-            ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`, 'name'],
-            ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
-            ['规格', ({ spec }) => named(spec)],
-            ['日期', ({ date }) => shortDay(date)],
-          ],
-          { none: '暂无来源报价' },
-        ),
-      ),
-      makers.length > 0 && card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)),
-      text.includes('纸') && card('上游期货参考', futures()),
-      card('实时资讯', news.view),
-      button('🔍 刷新最新资讯', news.ask),
-    )
-  }
-  void news.ask()
+    ),
+    makers.length > 0 && card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)),
+    text.includes('纸') && card('上游期货参考', futures()),
+    card('实时资讯', news.view),
+    button('🔍 刷新最新资讯', news.ask),
+  ])
 }
 
 const PERIOD_NAMES = [

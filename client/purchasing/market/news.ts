@@ -8,13 +8,12 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { hint } from '../texts'
 import { splitPrices } from './prices'
 
-/** A part of a screen that holds the news. `ask` fetches them, and draws the screen while it waits and afterwards. */
-export function newsBox(kw: string, draw: () => void) {
+/** A part of a screen that holds the news. `ask` fetches them anew. */
+export function newsBox(kw: string) {
   const box: { view?: View; ask: typeof ask } = { ask }
 
   async function ask() {
     box.view = loading(`正在获取「${kw}」最新行情…`)
-    draw()
     const reply = await newest('market news', apiPost('/market', { kw, samples: isDemoCompany() }, false))
     const { list = [], updated } = reply
     if (!reply.ok) box.view = failure(reply.offline ? '' : reply.msg)
@@ -23,7 +22,6 @@ export function newsBox(kw: string, draw: () => void) {
       const head = `共 ${list.length} 条 · ${updated ? `更新于 ${updated}` : '实时获取'}`
       box.view = stack(spread(tinted(head, 'gray'), link('↻ 刷新', ask)), rows(list, newsRow))
     }
-    draw()
   }
 
   const failure = (msg = '') =>
@@ -32,6 +30,7 @@ export function newsBox(kw: string, draw: () => void) {
       hint('可换个关键词重试，或参考其他商品行情'),
       html`<div>${button('↻ 重试', ask, 'small')}</div>`,
     )
+  void ask()
   return box
 }
 

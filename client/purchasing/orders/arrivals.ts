@@ -38,7 +38,7 @@ export async function vPoQC(iid: number) {
       loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
     },
     ({ wh = '' }) => {
-      if (wh === chosen) return draw()
+      if (wh === chosen) return
       chosen = wh
       entry.set({ loc: placeIn(wh) })
     },
@@ -46,14 +46,13 @@ export async function vPoQC(iid: number) {
   async function refresh() {
     const { data } = await here(rowOf('purchases', iid))
     line = data ?? line
-    draw()
   }
 
-  function draw() {
+  drawPage(() => {
     const { no, mat, vendor, qty, got, unit } = line
     const { total = 0, good = 0 } = entry.draft
     const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
-    drawPage(
+    return [
       { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
       entry.panel(
         '提交质检 · 合格入库',
@@ -69,9 +68,8 @@ export async function vPoQC(iid: number) {
         },
       ),
       notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => Promise<void>) {

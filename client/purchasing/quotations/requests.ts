@@ -29,9 +29,8 @@ import { logAudit } from '../../shell/session/audit'
 import { may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { formSaved } from '../../shell/routing/giving-way'
-import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show, to } from '../../shell/routing/routing'
 import { onlyHere, remove } from '../../shell/storage/only-here'
-import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
 import { below, named, supplierField } from '../texts'
@@ -56,35 +55,32 @@ const back = () => backTo('返回采购比价', 'vRfqHome')
 
 export async function vRfqHome() {
   await begin(VENDORS)
-  drawRequests()
-  followWindows(drawRequests)
-}
-
-function drawRequests() {
-  const awarded = QUOTE_REQUESTS.filter(({ st }) => st === '已定标').length
-  drawPage(
-    {
-      back: backTo('返回仓储管理', 'vWms'),
-      title: '💱 采购比价',
-      sub: '同一物料 · 多家报价 · 横向对比定标',
-      tools: onlyHere(),
-    },
-    kpis(
-      kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
-      kpi(
-        '报价条数',
-        sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
-        '条',
-        '多家供应商比价',
+  drawPage(() => {
+    const awarded = QUOTE_REQUESTS.filter(({ st }) => st === '已定标').length
+    return [
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '💱 采购比价',
+        sub: '同一物料 · 多家报价 · 横向对比定标',
+        tools: onlyHere(),
+      },
+      kpis(
+        kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
+        kpi(
+          '报价条数',
+          sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
+          '条',
+          '多家供应商比价',
+        ),
+        kpi('已定标', awarded, '单', '已选定供应商'),
+        kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
       ),
-      kpi('已定标', awarded, '单', '已选定供应商'),
-      kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
-    ),
-    adding('＋ 新建询价单', to('vRfqNew')),
-    ways(button('📈 市场行情', to('vMarketHome'))),
-    rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
-    notes('询价单只保存在这台设备上'),
-  )
+      adding('＋ 新建询价单', to('vRfqNew')),
+      ways(button('📈 市场行情', to('vMarketHome'))),
+      rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
+      notes('询价单只保存在这台设备上'),
+    ]
+  })
 }
 
 function requestCard(request: QuoteRequest) {
@@ -107,32 +103,28 @@ function requestCard(request: QuoteRequest) {
 
 export async function vRfqDetail(id: string) {
   await begin(VENDORS)
-  const draw = () => drawRequest(id)
-  draw()
-  followWindows(draw)
-}
-
-function drawRequest(id: string) {
   const request = QUOTE_REQUESTS.find((each) => each.id === id)
   if (!request) return
-  const { mat, qty, unit, need, spec, quotes, st } = request
-  drawPage(
-    { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
-    panel(
-      facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
-    ),
-    quotes.length
-      ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
-      : panel(empty('还没有报价，点击下方按钮录入')),
-    buttons(
-      button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
-      st === '已定标' && [
-        button('重新询价', () => change(request, () => OPEN)),
-        may(ORDERING) && button('📑 新建采购单', to('vPoNew'), 'main'),
-      ],
-      button('删除询价单', () => forget(request), 'small danger'),
-    ),
-  )
+  drawPage(() => {
+    const { mat, qty, unit, need, spec, quotes, st } = request
+    return [
+      { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
+      panel(
+        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
+      ),
+      quotes.length
+        ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
+        : panel(empty('还没有报价，点击下方按钮录入')),
+      buttons(
+        button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
+        st === '已定标' && [
+          button('重新询价', () => change(request, () => OPEN)),
+          may(ORDERING) && button('📑 新建采购单', to('vPoNew'), 'main'),
+        ],
+        button('删除询价单', () => forget(request), 'small danger'),
+      ),
+    ]
+  })
 }
 
 async function forget(request: QuoteRequest) {
@@ -149,7 +141,6 @@ function change(request: QuoteRequest, changed: (held: QuoteRequest) => Partial<
   const held = QUOTE_REQUESTS.now(request)
   if (held) Object.assign(held, changed(held))
   QUOTE_REQUESTS.save()
-  return redraw()
 }
 
 function quoteTable(request: QuoteRequest) {
@@ -202,7 +193,7 @@ function marketPanel(request: QuoteRequest) {
 async function award(request: QuoteRequest, { vid, price }: Quote) {
   const { mat, qty, unit } = request
   const vendor = vendorNameOf(vid)
-  await change(request, () => ({ st: '已定标', win: vid }))
+  change(request, () => ({ st: '已定标', win: vid }))
   logAudit('询价定标', `${mat} → ${vendor} ${yuan(price)}`)
   await say(`已定标：${vendor}\n单价 ${yuan(price)} × ${qty} ${unit} = ${yuan(price * qty)}`)
 }

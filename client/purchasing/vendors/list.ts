@@ -64,26 +64,23 @@ export async function vVendors() {
 
   const fits = ({ cat, name, contact, phone }: FullVendor) =>
     (chosen === '全部' || cat === chosen) && isFound(query, name, contact, phone)
-
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回仓储管理', 'vWms'),
-        title: '🏭 供应商档案',
-        sub: `${VENDORS.length} 家供应商 · 采购对账`,
-      },
-      figures,
-      search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
-      may(BUYING) && adding('＋ 新增供应商', to('vVendorNew')),
-      chips(cats, chosen, (cat) => ((chosen = cat), draw())),
-      rows(
-        vendors().filter(fits),
-        (vendor) => vendorCard(vendor, accepted[vendor.id]),
-        '未找到符合条件的供应商',
-      ),
-      owedNote(),
-    )
-  draw()
+  drawPage(() => [
+    {
+      back: backTo('返回仓储管理', 'vWms'),
+      title: '🏭 供应商档案',
+      sub: `${VENDORS.length} 家供应商 · 采购对账`,
+    },
+    figures,
+    search(query, '搜索供应商 / 联系人 / 手机号', (text) => (query = text)),
+    may(BUYING) && adding('＋ 新增供应商', to('vVendorNew')),
+    chips(cats, chosen, (cat) => (chosen = cat)),
+    rows(
+      vendors().filter(fits),
+      (vendor) => vendorCard(vendor, accepted[vendor.id]),
+      '未找到符合条件的供应商',
+    ),
+    owedNote(),
+  ])
 }
 
 function vendorCard(vendor: FullVendor, accepted = 0) {
@@ -114,50 +111,47 @@ export async function vVendorDetail(id: string) {
   const [documents, accepted] = await ready([], loadDocuments(query), apiGet('/pur/receipt/accepted'))
   const { name, cat, term, contact, phone, addr, note, amt, paid, orders } = vendor
   const owed = rest(amt, paid)
-
-  const draw = (): void =>
-    drawPage(
-      { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
-      html`<div class="two">
-        ${panel(facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
-        ${card(
-          '基本信息',
-          facts(
-            ['联系人', contact],
-            ['联系电话', phone && html`${phone} ${dial(phone)}`],
-            ['地址', addr],
-            ['评级', stars(vendor)],
-            ['备注', note],
-          ),
-        )}
-      </div>`,
-      card('供应物料', supplies(vendor)),
-      card(
-        '采购与账务',
-        kpis(
-          kpi('累计采购额', ...inLargeUnit(amt), `${orders} 笔订单`),
-          ...(isDemoCompany()
-            ? [
-                kpi('累计已付', ...inLargeUnit(paid), '账期结算'),
-                kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
-              ]
-            : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
-          kpi(
-            '本月入库',
-            documents.list.filter(({ kind }) => DOCUMENT_KINDS[kind].in).length,
-            '笔',
-            '最近入库记录',
-          ),
+  drawPage(() => [
+    { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
+    html`<div class="two">
+      ${panel(facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
+      ${card(
+        '基本信息',
+        facts(
+          ['联系人', contact],
+          ['联系电话', phone && html`${phone} ${dial(phone)}`],
+          ['地址', addr],
+          ['评级', stars(vendor)],
+          ['备注', note],
+        ),
+      )}
+    </div>`,
+    card('供应物料', supplies(vendor)),
+    card(
+      '采购与账务',
+      kpis(
+        kpi('累计采购额', ...inLargeUnit(amt), `${orders} 笔订单`),
+        ...(isDemoCompany()
+          ? [
+              kpi('累计已付', ...inLargeUnit(paid), '账期结算'),
+              kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
+            ]
+          : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
+        kpi(
+          '本月入库',
+          documents.list.filter(({ kind }) => DOCUMENT_KINDS[kind].in).length,
+          '笔',
+          '最近入库记录',
         ),
       ),
-      card('采购记录', [
-        documentTable(documents),
-        older(documents, (before) => loadDocuments({ ...query, before }), draw),
-      ]),
-      may(BUYING) && button('编辑供应商', () => show('vVendorEdit', id)),
-      owedNote(),
-    )
-  draw()
+    ),
+    card('采购记录', [
+      documentTable(documents),
+      older(documents, (before) => loadDocuments({ ...query, before })),
+    ]),
+    may(BUYING) && button('编辑供应商', () => show('vVendorEdit', id)),
+    owedNote(),
+  ])
 }
 
 function supplies({ mats }: FullVendor) {

@@ -67,7 +67,6 @@ export function vQuote() {
 
   async function calcQuote(): Promise<void> {
     result = await newest('quote', resultOf(jobNow(), inputs.draft.real))
-    draw()
   }
 
   function confirmQuote({ real }: { real?: number }) {
@@ -81,27 +80,24 @@ export function vQuote() {
       stays: true,
     })
   }
-
-  const draw = () =>
-    drawPage(
-      {
-        back: backTo('返回', 'vErp'),
-        title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
-        sub: '输入参数，自动算料出价',
-      },
-      html`<div class="two">${section('', inputs.fields())} ${panel(result)}</div>`,
-      card(
-        '算料说明',
-        notes(
-          inTrade('开数按大版最优排布自动计算（含旋转）', '每张可出件数按最优排布自动计算（含旋转）'),
-          inTrade('用纸量含 8% 印刷损耗', '用料量含 8% 加工损耗'),
-          '报价 = 综合成本 × 1.35（毛利 35%）',
-          '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
-        ),
+  drawPage(() => [
+    {
+      back: backTo('返回', 'vErp'),
+      title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
+      sub: '输入参数，自动算料出价',
+    },
+    html`<div class="two">${section('', inputs.fields())} ${panel(result)}</div>`,
+    card(
+      '算料说明',
+      notes(
+        inTrade('开数按大版最优排布自动计算（含旋转）', '每张可出件数按最优排布自动计算（含旋转）'),
+        inTrade('用纸量含 8% 印刷损耗', '用料量含 8% 加工损耗'),
+        '报价 = 综合成本 × 1.35（毛利 35%）',
+        '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
       ),
-      may('erp.edit') && actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main')),
-    )
-  draw()
+    ),
+    may('erp.edit') && actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main')),
+  ])
   return calcQuote()
 }
 

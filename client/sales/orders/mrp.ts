@@ -67,23 +67,24 @@ export function vMRP() {
         content,
       ),
     load: () => apiGet('/mrp/list'),
-    content({ list }, { draw }) {
-      const calculation = unsaved.get(thisCompany())
-      const begin = () => newPlan(draw)
-      return [
-        may(MRP_EDIT) && adding('+ 新建生产计划', begin),
-        calculation && calculated(calculation, draw),
-        !calculation &&
-          !list.length &&
-          empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
-        list.length > 0 && card('历史计划', rows(list, planRow)),
-      ]
-    },
+    content:
+      ({ list }) =>
+      () => {
+        const calculation = unsaved.get(thisCompany())
+        return [
+          may(MRP_EDIT) && adding('+ 新建生产计划', newPlan),
+          calculation && calculated(calculation),
+          !calculation &&
+            !list.length &&
+            empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`, begunBy(MRP_EDIT)),
+          list.length > 0 && card('历史计划', rows(list, planRow)),
+        ]
+      },
   })
 }
 
-function calculated({ rows: materials, need_amount, plan }: Calculation, draw: () => void) {
-  const clear = () => (unsaved.delete(thisCompany()), draw())
+function calculated({ rows: materials, need_amount, plan }: Calculation) {
+  const clear = () => unsaved.delete(thisCompany())
   const savePlan = () =>
     saved(apiPost('/mrp/save', plan), {
       done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${roundedYuan(kept.need_amount)}`,
@@ -129,7 +130,7 @@ function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan) {
   })
 }
 
-function newPlan(draw: () => void) {
+function newPlan() {
   const entry = form({
     title: field.text('计划名称', { value: `${new Date().getMonth() + 1}月生产计划`, max: 100 }),
     text: field.text('生产计划', {
@@ -148,7 +149,6 @@ function newPlan(draw: () => void) {
       next(reckoning) {
         unsaved.set(thisCompany(), { ...reckoning, plan: { title, items, include_safe } })
         if (reckoning.miss.length) toast(`缺少 BOM：${reckoning.miss.join('、')}`, false)
-        draw()
       },
     })
   })
@@ -168,10 +168,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
   const [toMake, toCome] = [lacking('自制'), lacking('客户')]
   /** What the user doesn't want to buy now. */
   const left = new Set<string>()
-  const turn = (sku: string, box: Layer) => {
-    if (!left.delete(sku)) left.add(sku)
-    box.redraw()
-  }
+  const turn = (sku: string) => left.delete(sku) || left.add(sku)
   const chosen = () => short.flatMap(({ sku }) => (left.has(sku) ? [] : sku))
   const orderShortages = (box: Layer) =>
     saved(apiPost('/mrp/to-po', { plan_id, skus: chosen() }), {
@@ -191,7 +188,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>) {
         (each) =>
           shortageRow(
             each,
-            may(ORDERING) && toggle(`采购 ${each.mat_name}`, !left.has(each.sku), () => turn(each.sku, box)),
+            may(ORDERING) && toggle(`采购 ${each.mat_name}`, !left.has(each.sku), () => turn(each.sku)),
           ),
         miss.length && !plan.rows.length
           ? '没有 BOM，无法推算用料'

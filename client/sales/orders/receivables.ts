@@ -227,5 +227,5 @@ async function editReceivable(
   names = listed.data?.map(({ name, label = name }) => label) ?? []
   receipts = paid?.data ?? []
   goods = unbilled.data ?? []
-  entry.redraw()
+  propose(entry.draft)
 }

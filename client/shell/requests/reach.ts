@@ -32,17 +32,12 @@ interface Page {
 }
 
 /** A button that adds older records to those that are shown, while there are any. */
-export function older<Shown extends Page>(
-  shown: Shown,
-  load: (before: number) => Promise<Reply<Shown>>,
-  draw: () => unknown,
-) {
+export function older<Shown extends Page>(shown: Shown, load: (before: number) => Promise<Reply<Shown>>) {
   if (!(shown.more ?? shown.list.length < shown.total!)) return false
   return button('查看更早的记录', async () => {
     const data = await loaded(load(shown.list.at(-1)!.id))
     if (!data) return
     shown.list.push(...data.list)
     shown.more = data.more
-    draw()
   })
 }

@@ -3,6 +3,7 @@ import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../../
 import { isMomentary } from '../../../api/shell/momentary'
 import { backend } from '../../kit/backend'
 import { editAnswered } from '../../kit/edits'
+import { drawAgain } from '../../kit/following'
 import { keyFor } from './request-keys'
 import { device } from '../storage/device'
 import type { Changes } from './unanswered'
@@ -105,9 +106,13 @@ export async function request(
   options?: Options,
 ): Promise<Reply> {
   const answered = method === 'GET' ? undefined : changeSent(path)
-  const reply = await answerTo(method, path, body, options)
-  answered?.(reply)
-  return reply
+  try {
+    const reply = await answerTo(method, path, body, options)
+    answered?.(reply)
+    return reply
+  } finally {
+    drawAgain()
+  }
 }
 
 async function answerTo(method: Method, path: string, body: unknown, options: Options = {}): Promise<Reply> {

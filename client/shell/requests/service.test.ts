@@ -13,17 +13,13 @@ import { saved, service, together } from './service'
 let asked: ((reply: Reply<string[]>) => void)[] = []
 let tab: 'devices' | 'alarms' = 'devices'
 let letGo = () => {}
-let screen: { draw(): void }
 
 function vFire() {
   return service({
-    frame: (content, shown) => ((screen = shown), page({ title: '消防管理' }, content)),
+    frame: (content) => page({ title: '消防管理' }, content),
     load: () => new Promise<Reply<string[]>>((answer) => asked.push(answer)),
-    content: (names, { draw }) => [
-      tabs([['devices', '设备'] as const, ['alarms', '报警'] as const], tab, (key) => {
-        tab = key
-        draw()
-      }),
+    content: (names) => () => [
+      tabs([['devices', '设备'] as const, ['alarms', '报警'] as const], tab, (key) => (tab = key)),
       html`<p>${tab}：${names.join('、')}</p>
         <button @click=${redraw}>刷新</button>`,
     ],
@@ -112,7 +108,6 @@ test.each([
 ])('an action that ends after %s was opened reloads only a screen that is in sight', async (name, text) => {
   await answer(0, { ok: true, data: ['旧'] })
   await show(name as ScreenName & 'vMine')
-  screen.draw()
   void redraw()
   asked[1]?.({ ok: true, data: ['新'] })
   await new Promise((go) => setTimeout(go))

@@ -1,6 +1,7 @@
 /** What a screen asks of the back end: its content, and what its user saves. */
 import { endCopy, formsSentBy, resumeCopy, sentBy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
+import { drawAgain } from '../../kit/following'
 import { ask, closeLayer, say } from '../../kit/dialogs'
 import { back } from '../routing/system-back'
 import { lastPress } from '../routing/press'
@@ -15,21 +16,16 @@ import { rightsFollowed, settled } from './rest'
 import { drawScreen, latest, framed, here, isDrawn, redraw, showWaiting, screenNow } from '../routing/routing'
 import { link, callout, failed, lacksRight, loading, page, type Head, type View, toast } from '../../kit/page'
 
-interface Shown {
-  /** Draws again from memory: another tab, a filter, what the device holds. */
-  draw(): void
-}
-
 interface Screen<Data> {
   /** The page's head, where nothing but the content follows it. A function, where it tells of the content. */
   head?: Head | (() => Head)
   /** What stands there from the start: the page with its head, search box or tabs, around the content. */
-  frame?: (content: View, screen: Shown) => View
+  frame?: (content: View) => View
   /** What stands there in place of "加载中…". */
   waiting?: string
   load: () => Promise<Reply<Data>>
-  /** What the reply becomes. */
-  content: (data: Data, screen: Shown) => View
+  /** What the reply becomes. A function is asked again whenever its user has done something. */
+  content: (data: Data) => View | (() => View)
 }
 
 /**
@@ -49,12 +45,14 @@ export function service<Data>({
   let view: () => View
   /** The newest data that came. They stay where a later request gets none. */
   let drawn: (() => View) | undefined
-  const draw = onThisScreen(() => drawScreen(frame(view(), { draw })))
+  const draw = onThisScreen(() => drawScreen(() => frame(view())))
   const reload = async () => {
     if (mine !== opened() && !(await goesOn(mine))) return
     const reply = await latest(key, load().finally(rightsFollowed))
-    if (reply.ok) view = drawn = () => content(reply.data, { draw })
-    else {
+    if (reply.ok) {
+      const shown = content(reply.data)
+      view = drawn = typeof shown === 'function' ? (shown as () => View) : () => shown
+    } else {
       const why = reply.msg || '加载失败'
       // Who may no longer see it doesn't.
       const kept = lacksRight(why) ? undefined : drawn
@@ -226,5 +224,6 @@ async function follow<Data>(
   if (form.isPage) formSaved()
   if (form.sheet && !stays) closeLayer(form.sheet)
   await next?.(reply.data)
+  drawAgain()
   return true
 }

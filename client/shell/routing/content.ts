@@ -1,11 +1,12 @@
 /** What stands in the content area, and what "加载中…" has replaced there for as long as a screen loads. */
 import { nothing } from 'lit-html'
 import { $ } from '../../kit/dom'
+import { following } from '../../kit/following'
 import { render } from '../../kit/render'
 import type { Opening } from './openings'
 import { trail } from './trail'
 
-/** The view, and the opening that drew it. */
+/** The view, or the function that draws it, and its opening. */
 let sight: { opening?: Opening; view?: unknown } = {}
 let replaced:
   (typeof sight & { steps: typeof trail; scrollY: number; hasNoBar: HTMLElement['hidden'] }) | undefined
@@ -19,9 +20,13 @@ export function drawContent(opening: Opening | undefined, view: unknown, screen 
   if (!isInSight(opening)) render(nothing, content)
   sight = { opening, view }
   replaced = undefined
-  render(view, content)
+  render(drawn(view), content)
   content.dataset.screen = screen
 }
+
+const drawn = (view: unknown) => (typeof view === 'function' ? view() : view)
+
+following.add(() => typeof sight.view === 'function' && render(sight.view(), $('#content')!))
 
 /** Draws something in the place of the screen that `bringBack` returns, unless another one is drawn first. */
 export function drawInstead(draw: () => void) {

@@ -94,20 +94,3 @@ export function onThisScreen(draw: () => unknown): () => void {
   const mine = newest
   return () => void (mine === newest ? draw() : goesOn(mine).then((is) => is && draw()))
 }
-
-/** Functions that each run at every change, until the screen that gave them is left. */
-export function followers() {
-  const all = new Set<{ draw: () => unknown; run: () => void }>()
-  return {
-    add(draw: () => unknown) {
-      const own = { draw, run: onThisScreen(draw) }
-      all.add(own)
-      leaving(() => all.delete(own))
-    },
-    run() {
-      // A screen may have given the same function several times.
-      const once = new Map([...all].map(({ draw, run }) => [draw, run]))
-      for (const run of once.values()) run()
-    },
-  }
-}

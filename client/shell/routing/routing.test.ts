@@ -5,7 +5,7 @@ import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { openLink } from './deep-links'
-import { followers } from './openings'
+import { drawAgain } from '../../kit/following'
 import {
   backTo,
   drawScreen,
@@ -111,15 +111,14 @@ test.each([
     const below = `page below ${over}`
     const stopped: string[] = []
     let change = () => {}
-    const following = followers()
+    let word = 'waiting'
     own[over] = async () => ({ [over]: drawsNothing })
     own[below] = async () => ({
       async [below]() {
         leaving(() => stopped.push('page'))
-        following.add(() => drawScreen('changed'))
-        drawScreen('waiting')
+        drawScreen(() => word)
         await here(new Promise<void>((go) => (change = go)))
-        drawScreen('loaded')
+        word = 'loaded'
       },
     })
     void open(below)
@@ -129,13 +128,15 @@ test.each([
     await opening
     await expect.poll(shown).toBe('loaded')
     const again = open(over)
-    following.run()
+    word = 'changed'
+    drawAgain()
     await again
     await expect.poll(shown).toBe('changed')
     expect(stopped).toEqual([])
     await open('vOther')
     expect(stopped).toEqual(['page'])
-    following.run()
+    drawAgain()
+    await new Promise((go) => setTimeout(go))
     expect(shown()).toBe('vOther')
   },
 )

@@ -1,5 +1,6 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../../kit/dom'
+import { drawAgain } from '../../kit/following'
 import { empty, failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
@@ -233,7 +234,9 @@ export function here<T>(work: Promise<T>): Promise<T> {
   const mine = opened()
   return new Promise(
     (go) =>
-      void settled(work).then(async (answer) => ((await goesOn(mine)) ? go(answer) : tellOfChange(answer))),
+      void settled(work).then(async (answer) =>
+        (await goesOn(mine)) ? (go(answer), drawAgain()) : tellOfChange(answer),
+      ),
   )
 }
 
@@ -265,7 +268,7 @@ export const showWaiting = (view: unknown) => drawInstead(() => draw(view))
 
 /**
  * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
- * and scroll position; a newly opened one begins afresh at the top.
+ * and scroll position; a newly opened one begins afresh at the top. A function is asked again whenever its user has done something.
  */
 export function drawScreen(view: unknown) {
   const mine = opened()
@@ -276,7 +279,11 @@ export function drawScreen(view: unknown) {
 }
 
 /** Draws a screen that is one page: its head, and its parts one below the other. */
-export const drawPage = (...parts: Parameters<typeof page>) => drawScreen(page(...parts))
+export const drawPage = (...parts: Parts | [() => Parts]) =>
+  drawScreen(isFunction(parts) ? () => page(...parts[0]()) : page(...parts))
+
+type Parts = Parameters<typeof page>
+const isFunction = (parts: Parts | [() => Parts]): parts is [() => Parts] => typeof parts[0] === 'function'
 
 function draw(view: unknown) {
   const mine = opened()

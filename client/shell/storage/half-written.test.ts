@@ -98,15 +98,11 @@ test.each([
   'of two records, each gets back what was typed in %s about it, whatever it begins with by now',
   async (_, isSheet) => {
     const day = (left: number) => `2026-12-${30 - left}`
-    const report = (left: number) =>
-      isSheet
-        ? sheet(`报工 ¥${left}`, () =>
-            form({ day: field.date('日期', { value: day(left) }), qty: field.number('数量') }).view(
-              '确认',
-              Boolean,
-            ),
-          )
-        : void askText('数量', String(left))
+    const report = (left: number) => {
+      if (!isSheet) return void askText('数量', String(left))
+      const done = form({ day: field.date('日期', { value: day(left) }), qty: field.number('数量') })
+      return done.sheet(`报工 ¥${left}`, '确认', Boolean)
+    }
     const draw = (left: number) => {
       const order = (key: string) =>
         row({ key, title: `剩 ${left}`, buttons: button('报工', () => report(left)) })
@@ -181,7 +177,7 @@ test.each([
 test('what was typed for a customer that the user chose themselves isn’t laid over one that is given', async () => {
   const enter = (customer: string) => {
     const fields = { customer: field.text('客户', { value: customer }), amount: field.amount('金额') }
-    return sheet('新增应收', () => form(fields).view('保存', Boolean))
+    return form(fields).sheet('新增应收', '保存', Boolean)
   }
   await open('vOrders')
   await browser.getByText('订单').click()
@@ -318,8 +314,10 @@ test.each([
   ['"取消"', () => browser.getByRole('button', { name: '取消' }).click(), ''],
 ])('what was typed in a sheet that is left by %s', async (_, leaveIt, left) => {
   await open('vOrders')
-  const add = () =>
-    sheet('新增客户', (box) => customer().view('保存', refuse, { beside: button('取消', box.close) }))
+  const add = () => {
+    const entry = customer()
+    sheet('新增客户', (box) => entry.view('保存', refuse, { beside: button('取消', box.close) }))
+  }
   add()
   await new Promise((go) => setTimeout(go, 30))
   await browser.getByLabelText('名称').fill('晨光纸业')
@@ -345,12 +343,11 @@ test.each([
 ])('what was typed stays where %s keeps it from being sent', async (_, keepBack, answer) => {
   await open('vOrders')
   const add = () =>
-    sheet('新增客户', (box) =>
-      customer().view(
-        '保存',
-        async () =>
-          (await keepBack()) && saved(Promise.resolve({ ok: true, data: null }), { next: box.close }),
-      ),
+    customer().sheet(
+      '新增客户',
+      '保存',
+      async (_, box) =>
+        (await keepBack()) && saved(Promise.resolve({ ok: true, data: null }), { next: box.close }),
     )
   const box = add()
   await browser.getByLabelText('名称').fill('晨光纸业')

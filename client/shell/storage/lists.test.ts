@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { companyKey, device } from './device'
-import { followWindows, keep, reloadLists } from './lists'
+import { following } from '../../kit/following'
+import { keep, reloadLists } from './lists'
 
 const enter = (id: number, name = '') => device.write('ly_company', { id, name })
 
@@ -65,7 +66,7 @@ describe('a list that is open in two windows', () => {
   const stored = () => device.read<Goods[]>('ly_goods_v1', [])
   type Window = ReturnType<typeof open>[0]
 
-  test('an action reckons from what the other window has left', () => {
+  test('an action reckons from what the other window has left', async () => {
     const [one, two] = open()
     const [here, there] = [one[0]!, two[0]!]
     for (const [list, goods, qty] of [
@@ -78,9 +79,10 @@ describe('a list that is open in two windows', () => {
     expect(stored()).toEqual([{ ...START[0], qty: 70 }, START[1]])
     // The browser tells the first window, which shows it in the row that it already holds.
     const draw = vi.fn()
-    followWindows(draw)
+    following.add(draw)
     dispatchEvent(new StorageEvent('storage', { key: 'ly_goods_v1' }))
-    expect([here.qty, one[0] === here, draw.mock.calls.length]).toEqual([70, true, 1])
+    expect([here.qty, one[0] === here]).toEqual([70, true])
+    await expect.poll(() => draw.mock.calls.length).toBe(1)
   })
 
   test.each<[string, (one: Window) => unknown, (two: Window) => unknown, string[]]>([

@@ -6,7 +6,6 @@ import { toast } from '../../kit/page'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from '../session/user'
 import { isStopped } from '../requests/rest'
-import { followers } from '../routing/openings'
 import { unsaved } from './unsaved'
 
 export interface Rows<T> {
@@ -125,13 +124,8 @@ const catchUps: (() => boolean)[] = []
 /** An action often changes several lists, so all of them are brought up to date together. */
 const catchUpAll = () => catchUps.filter((catchUp) => catchUp()).length > 0
 
-const following = followers()
-addEventListener('storage', () => {
-  if (catchUpAll()) following.run()
-})
-
-/** Draws the shown screen again each time another window has changed a list, until the user leaves it. */
-export const followWindows = following.add
+/** Another window has changed some. */
+addEventListener('storage', catchUpAll)
 
 /** A list as the device had it when this page last read or wrote it. */
 interface Known {

@@ -18,22 +18,21 @@ export function vFreightHome() {
     kg: field.number('重量（kg）', { value: 1000 }),
     vol: field.number('体积（m³）', { value: 2 }),
   })
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回仓储管理', 'vWms'),
-        title: '🚚 物流查询比对',
-        sub: '专线 · 快运 · 多家报价横向对比',
-      },
-      section(
-        '',
-        sideBySide(asked.fields()),
-        button('🔍 比价', draw, 'main'),
-        note('输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准'),
-      ),
-      comparison(asked.draft),
-    )
-  draw()
+  let compared = asked.draft
+  drawPage(() => [
+    {
+      back: backTo('返回仓储管理', 'vWms'),
+      title: '🚚 物流查询比对',
+      sub: '专线 · 快运 · 多家报价横向对比',
+    },
+    section(
+      '',
+      sideBySide(asked.fields()),
+      button('🔍 比价', () => (compared = asked.draft), 'main'),
+      note('输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准'),
+    ),
+    comparison(compared),
+  ])
 }
 
 function comparison({

@@ -62,7 +62,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
   if (sent && sent.note) return show('vLogiOrderDetail', sent.note)
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
-  const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
+  const details = detailsForm(companyTel, () => fillInWarehouse())
   let compared: { from: string; to: string; kg: number } | undefined
   const offered = CARRIERS.by('id').get(vid ?? 0)
   let chosen = offered && choiceOf(offered)
@@ -81,13 +81,11 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
   function compare() {
     const { from, to, items } = details.draft
     compared = { from, to, kg: totalsOf(items).weight }
-    draw()
   }
 
   function choose(carrier: Carrier, fee?: number) {
     chosen = choiceOf(carrier, fee)
-    draw()
-    $('#logiConfirm')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    setTimeout(() => $('#logiConfirm')?.scrollIntoView({ behavior: 'smooth', block: 'center' }))
   }
 
   /** Its name is enough to hire it, also for a van of one's own. The form stays as it is. */
@@ -136,10 +134,17 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
         ),
       ])}
     </div>`
-
-  function draw() {
+  fillInWarehouse()
+  if (sent) {
+    const { toCo, toAddr, toTel, whId } = sent
+    const items = sent.items.map(({ name, spec, wt, qty }) => {
+      return { name, spec, vol: undefined, wt: wt || undefined, qty: qty || undefined }
+    })
+    details.set({ toCo, toAddr, toTel, whId, to: cityOf(toAddr), items })
+  }
+  drawPage(() => {
     const { weight, vol, pieces } = totalsOf(details.draft.items)
-    drawPage(
+    return [
       {
         back: backTo('返回物流管理', 'vLogiHome'),
         title: '📦 发货下单',
@@ -167,17 +172,8 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
             ),
             button('🔍 查询比价', compare, CARRIERS.length && !compared ? 'main' : ''),
           ),
-    )
-  }
-  fillInWarehouse()
-  if (sent) {
-    const { toCo, toAddr, toTel, whId } = sent
-    const items = sent.items.map(({ name, spec, wt, qty }) => {
-      return { name, spec, vol: undefined, wt: wt || undefined, qty: qty || undefined }
-    })
-    details.set({ toCo, toAddr, toTel, whId, to: cityOf(toAddr), items })
-  }
-  draw()
+    ]
+  })
 }
 
 /** Loads the warehouses and answers the company's profile. The form can be filled in without either. */

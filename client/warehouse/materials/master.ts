@@ -40,45 +40,43 @@ export async function vMaterials() {
   const view = chosenHere({ query: '' })
   const found = () =>
     MATERIALS.filter((each) => isFound(view.query, each.sku, each.name, each.spec, vendorName(each)))
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回仓储', 'vWms'),
-        title: '📋 原料档案',
-        sub: '物料主数据 · 规格 · 供应商 · 库存标准',
-      },
-      kpis(
-        kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
-        kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
-        kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
-        may('prices')
-          ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
-          : kpi('档案金额', '🔒', '', '需授权查看'),
-      ),
-      may('wms.edit') && adding('＋ 新增原料', to('vMatNew')),
-      ways(
-        button('🏷 类别管理', () => show('vMatCat')),
-        button('⏳ 保质期预警', to('vLotExpiry')),
-        button('🧩 BOM 配方', () => show('vBOM')),
-        button('📈 原料价格波动趋势', () => show('vPriceTrend')),
-        may('prices') && button('🧮 原料成本结构分析', () => show('vCostStruct')),
-      ),
-      categories.length
-        ? [
-            search(view.query, '搜索编码 / 名称 / 规格 / 供应商', (text) => ((view.query = text), draw())),
-            [...groupBy(found(), categoryName)].map(([cat, materials]) =>
-              card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
-            ),
-            !found().length && panel(empty('没有找到')),
-          ]
-        : panel(
-            empty(
-              may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
-              begunBy('wms.edit'),
-            ),
+  drawPage(() => [
+    {
+      back: backTo('返回仓储', 'vWms'),
+      title: '📋 原料档案',
+      sub: '物料主数据 · 规格 · 供应商 · 库存标准',
+    },
+    kpis(
+      kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
+      kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
+      kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
+      may('prices')
+        ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
+        : kpi('档案金额', '🔒', '', '需授权查看'),
+    ),
+    may('wms.edit') && adding('＋ 新增原料', to('vMatNew')),
+    ways(
+      button('🏷 类别管理', () => show('vMatCat')),
+      button('⏳ 保质期预警', to('vLotExpiry')),
+      button('🧩 BOM 配方', () => show('vBOM')),
+      button('📈 原料价格波动趋势', () => show('vPriceTrend')),
+      may('prices') && button('🧮 原料成本结构分析', () => show('vCostStruct')),
+    ),
+    categories.length
+      ? [
+          search(view.query, '搜索编码 / 名称 / 规格 / 供应商', (text) => (view.query = text)),
+          [...groupBy(found(), categoryName)].map(([cat, materials]) =>
+            card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
           ),
-    )
-  draw()
+          !found().length && panel(empty('没有找到')),
+        ]
+      : panel(
+          empty(
+            may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
+            begunBy('wms.edit'),
+          ),
+        ),
+  ])
 }
 
 function materialTable(materials: Material[], low: Set<string>) {

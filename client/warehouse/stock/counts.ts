@@ -7,6 +7,7 @@ import { html, actionBar, button, decision, link, links, card, empty, note } fro
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/records'
 import { field, form, section } from '../../kit/form'
@@ -38,13 +39,10 @@ export async function vWhCheck() {
   const places = WAREHOUSES.map(({ id, name }) => [id, `${name}（${id} · ${rowsIn(id).length} 项）`] as const)
   forgetWaiting()
   const begun = COUNTED.find(({ place }) => stockByKey(place))
-  const head = form(
-    {
-      wh: field.select('盘点仓库', places, { value: begun?.wh ?? places[0]?.[0], required: true }),
-      by: handlerField('盘点人'),
-    },
-    () => draw(),
-  )
+  const head = form({
+    wh: field.select('盘点仓库', places, { value: begun?.wh ?? places[0]?.[0], required: true }),
+    by: handlerField('盘点人'),
+  })
 
   const entry = (held: Shelved) =>
     html`<input
@@ -53,7 +51,7 @@ export async function vWhCheck() {
       aria-label="${held.name} 实盘数量"
       placeholder=${held.qty}
       .value=${typed(held.real)}
-      @input=${(event: Event) => (enter(held, (event.target as HTMLInputElement).value), draw())}
+      @input=${(event: Event) => enter(held, (event.target as HTMLInputElement).value)}
     />`
   const submit = () =>
     head.submit(async ({ wh, by }) => {
@@ -74,7 +72,6 @@ export async function vWhCheck() {
             async refused() {
               await here(loadLists(WSTOCK))
               compareAgain(own)
-              draw()
             },
           },
         )
@@ -84,40 +81,39 @@ export async function vWhCheck() {
   const again = (count: StockCount) => {
     enterAgain(count)
     head.set({ wh: count.wh })
-    document.querySelector('.cell')?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+    setTimeout(() => $('.cell')?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
   }
-  const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK)).then(draw)
 
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回多仓库', 'vWarehouses'),
-        title: '📋 库存盘点',
-        sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
-      },
-      may('wms.edit') && [
-        section('', head.fields()),
-        card('盘点明细（录入实盘数，留空视为与系统一致）', [
-          search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
-          table(
-            shelf(head.draft.wh).filter(({ name, sku, loc }) => isFound(query, name, sku, loc)),
-            [
-              ['物料', ({ name, sku }) => named(name, sku)],
-              ['库位', ({ loc }) => loc],
-              ['系统数量', amount, 'n'],
-              ['实盘数量', entry, 'entry'],
-              ['差异', difference, 'n'],
-            ],
-            { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
-          ),
-          keptNote(shelf(head.draft.wh), () => draw()),
-        ]),
-        actionBar(button('提交盘点单', submit, 'main')),
-      ],
-      card('历史盘点单', history(refresh, again)),
-    )
-  draw()
+  drawPage(() => [
+    {
+      back: backTo('返回多仓库', 'vWarehouses'),
+      title: '📋 库存盘点',
+      sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
+    },
+    may('wms.edit') && [
+      section('', head.fields()),
+      card('盘点明细（录入实盘数，留空视为与系统一致）', [
+        search(query, '搜索物料 / 编码 / 库位', (text) => (query = text)),
+        table(
+          shelf(head.draft.wh).filter(({ name, sku, loc }) => isFound(query, name, sku, loc)),
+          [
+            ['物料', ({ name, sku }) => named(name, sku)],
+            ['库位', ({ loc }) => loc],
+            ['系统数量', amount, 'n'],
+            ['实盘数量', entry, 'entry'],
+            ['差异', difference, 'n'],
+          ],
+          { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
+        ),
+        keptNote(shelf(head.draft.wh)),
+      ]),
+      actionBar(button('提交盘点单', submit, 'main')),
+    ],
+    card('历史盘点单', history(again)),
+  ])
 }
+
+const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK))
 
 /**
  * Of goods that nobody knew to be there, some may be finished ones, which are sold from their own stores. Answers where these are
@@ -139,14 +135,10 @@ async function goodsAmong(entered: readonly Shelved[]) {
   return isGoods === false ? new Map<Shelved, string>() : isGoods && stores
 }
 
-function keptNote(rows: Shelved[], cleared: () => unknown) {
+function keptNote(rows: Shelved[]) {
   const entered = rows.filter(({ real }) => real)
   if (!entered.length) return false
-  async function clear() {
-    if (!(await ask(`清空已录入的 ${entered.length} 项实盘数？`))) return
-    forget(entered)
-    cleared()
-  }
+  const clear = async () => (await ask(`清空已录入的 ${entered.length} 项实盘数？`)) && forget(entered)
   return note(html`已录入 ${entered.length} 项，提交前保存在本机 ${link('清空', clear)}`)
 }
 
@@ -158,17 +150,17 @@ function difference({ qty, real }: Shelved) {
 
 const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'green', 已驳回: 'red' }
 
-function history(refresh: () => unknown, again: (count: StockCount) => unknown) {
+function history(again: (count: StockCount) => unknown) {
   function decisions(count: StockCount) {
     const newest = STOCK_COUNTS.findLast(({ wh }) => wh === count.wh)
     if (count === newest && COUNT_STATES[count.st].rejected && may('wms.edit'))
       return link('修改重报', () => again(count))
     if (!COUNT_STATES[count.st].undecided || !may({ role: 'manager', module: 'wms', edit: true }))
       return undefined
-    const no = ['驳回', () => reject(count, refresh)] as const
+    const no = ['驳回', () => reject(count)] as const
     return links(
       decidesOn(count.byId, count.filedBy)
-        ? decision(no, ['通过', () => approve(count, refresh)], 'link')
+        ? decision(no, ['通过', () => approve(count)], 'link')
         : link(...no),
     )
   }
@@ -214,13 +206,13 @@ async function submitCount(
   })
 }
 
-async function approve({ no, diffs }: StockCount, refresh: () => unknown) {
+async function approve({ no, diffs }: StockCount) {
   if (!(await ask(`通过盘点单 ${no}？\n${listed(diffs)}\n\n通过后将按实盘数调整库存`))) return
   const done = `已通过，库存已调整\n${no}`
   await saved(apiPost('/wms/count/approve', { no }), { alert: true, done, next: refresh, refused: refresh })
 }
 
-async function reject({ no }: StockCount, refresh: () => unknown) {
+async function reject({ no }: StockCount) {
   const reason = await askText('驳回原因（必填）')
   if (reason === null) return
   const done = `已驳回，库存未调整\n${no}`

@@ -63,7 +63,6 @@ export async function vWInOut() {
       if (!reply.ok) return toast(reply.msg || '加载失败', false)
       shownWarehouse = wh
       documents = reply.data
-      return draw()
     },
   )
 
@@ -92,68 +91,66 @@ export async function vWInOut() {
     })
   }
 
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回仓储管理', 'vWms'),
-        title: '出入库管理',
-        sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
-      },
-      low.length > 0 && callout(lowWarning(low), 'red'),
-      kpis(
-        kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
-        kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
-        kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCompany() ? 10 : WSTOCK.by('cat').size} 类物料`),
-        kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
-      ),
-      actions(
-        may('wms.edit') &&
-          PAPER_KINDS.map((kind, at) =>
-            button(`${PAPERS[kind].icon} ${PAPERS[kind].button}`, to('vWNewDoc', kind), at ? '' : 'main'),
-          ),
-      ),
-      card('库存明细（按仓库筛选）', [
-        chips(places, stockOf, (id) => ((stockOf = id), draw())),
-        stockTable(
-          WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
-          scarce,
+  drawPage(() => [
+    {
+      back: backTo('返回仓储管理', 'vWms'),
+      title: '出入库管理',
+      sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
+    },
+    low.length > 0 && callout(lowWarning(low), 'red'),
+    kpis(
+      kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
+      kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
+      kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCompany() ? 10 : WSTOCK.by('cat').size} 类物料`),
+      kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
+    ),
+    actions(
+      may('wms.edit') &&
+        PAPER_KINDS.map((kind, at) =>
+          button(`${PAPERS[kind].icon} ${PAPERS[kind].button}`, to('vWNewDoc', kind), at ? '' : 'main'),
         ),
-      ]),
-      card(`出入库记录（${fmt(documents.total)} 笔）`, [
-        filter.fields(),
-        table(
-          documents.list,
-          [
-            ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
-            ['物料', ({ mat }) => mat, 'name'],
-            ['仓库', ({ wh }) => wh && whOf(wh).name],
-            ['数量', movedAmount, 'sum'],
-            ['库位', ({ loc }) => loc],
-            ['关联', ({ rel }) => rel],
-            ['经手', ({ by }) => by],
-            ['时间', ({ at }) => shortTime(at)],
-            may('wms.edit') &&
-              documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
-                '操作',
-                (paper) =>
-                  links(
-                    paper.undoable && undoLink(paper),
-                    paper.price !== undefined &&
-                      link('更正单价', () =>
-                        correctPrice(paper.price!, (edit) =>
-                          apiPost('/wms/doc/price', { id: paper.id, ...edit }),
-                        ),
+    ),
+    card('库存明细（按仓库筛选）', [
+      chips(places, stockOf, (id) => (stockOf = id)),
+      stockTable(
+        WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
+        scarce,
+      ),
+    ]),
+    card(`出入库记录（${fmt(documents.total)} 笔）`, [
+      filter.fields(),
+      table(
+        documents.list,
+        [
+          ['单号', ({ no }) => no],
+          ['类型', ({ kind }) => documentKindTag(kind), 'state'],
+          ['物料', ({ mat }) => mat, 'name'],
+          ['仓库', ({ wh }) => wh && whOf(wh).name],
+          ['数量', movedAmount, 'sum'],
+          ['库位', ({ loc }) => loc],
+          ['关联', ({ rel }) => rel],
+          ['经手', ({ by }) => by],
+          ['时间', ({ at }) => shortTime(at)],
+          may('wms.edit') &&
+            documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
+              '操作',
+              (paper) =>
+                links(
+                  paper.undoable && undoLink(paper),
+                  paper.price !== undefined &&
+                    link('更正单价', () =>
+                      correctPrice(paper.price!, (edit) =>
+                        apiPost('/wms/doc/price', { id: paper.id, ...edit }),
                       ),
-                  ),
-              ],
-          ],
-          { key: ({ no }) => no },
-        ),
-        older(documents, (before) => loadDocuments({ wh: shownWarehouse, before }), draw),
-      ]),
-    )
-  draw()
+                    ),
+                ),
+            ],
+        ],
+        { key: ({ no }) => no },
+      ),
+      older(documents, (before) => loadDocuments({ wh: shownWarehouse, before })),
+    ]),
+  ])
 }
 
 /** Of very many, only the first are named: the table below holds them all. */

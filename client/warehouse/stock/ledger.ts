@@ -33,30 +33,25 @@ export function vStock() {
       lines = [ledgerTable(all, asked), all.length < total && button(more, () => loadLines(all))]
     } else if (shown.length) toast(reply.msg || '加载失败', false)
     else lines = failed('加载失败', load)
-    draw()
   }
   async function loadSummary() {
     summary = (await newest('ledger figures', apiGet('/stock/summary'))).data
-    draw()
   }
   const load = () => Promise.all([loadLines(), loadSummary()])
-
-  const draw = (): void =>
-    drawPage(
-      { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
-      summary && figures(summary),
-      html`<form
-        role="search"
-        class="search-line"
-        @submit=${(event: Event) => (event.preventDefault(), load())}
-      >
-        ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
-        <button class="btn">搜索</button>
-        ${summary && may(RUNS_COMPANY) && button('🔐 金额权限', choosePriceRights)}
-      </form>`,
-      panel(lines),
-    )
-  draw()
+  drawPage(() => [
+    { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
+    summary && figures(summary),
+    html`<form
+      role="search"
+      class="search-line"
+      @submit=${(event: Event) => (event.preventDefault(), load())}
+    >
+      ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
+      <button class="btn">搜索</button>
+      ${summary && may(RUNS_COMPANY) && button('🔐 金额权限', choosePriceRights)}
+    </form>`,
+    panel(lines),
+  ])
   return load()
 }
 

@@ -117,76 +117,74 @@ export async function vWhDetail(id: string) {
   const [documents, scarce] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query), apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
   const { name, type, mgr, area, stack, stacks, cap, loc, bad } = whOf(id)
-  const draw = () =>
-    drawPage(
-      {
-        back: backTo('返回多仓库', 'vWarehouses'),
-        title: html`🏢 ${name}`,
-        sub: html`${id} · ${type} · 负责人 ${mgr}`,
-      },
-      may('wms.edit') && adding('📥 入库', () => show('vWNewDoc', '入库')),
-      kpis(
-        kpi('面积', fmt(area), '㎡'),
-        kpi('堆位', stack || '—'),
-        kpi('容量 / 已用', `${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}`),
-        kpi('占用率', rateText(occupancyOf(id))),
-      ),
-      panel(
-        facts(
-          ['仓库名称', name],
-          ['位置', loc],
-          ['堆位数量', `${stacks} 个（${stack}）`],
-          ['面积', `${fmt(area)} ㎡`],
-          ['负责人', mgr],
-          [
-            '用途',
-            twoLines(
-              bad ? `${BAD}：${BAD_NOTE}` : '可用的货',
-              may('wms.edit') && link(bad ? '改放可用的货' : `改放${BAD}`, () => changeUse(whOf(id))),
-            ),
-          ],
-        ),
-      ),
-      card(
-        '库存明细',
-        table(
-          rowsIn(id),
-          [
-            ['物料', (each) => named(each.name, each.sku)],
-            ['类别', categoryName],
-            ['数量', amount, 'sum'],
-            ['安全线', ({ min }) => min, 'n'],
-            ['库位', (each) => each.loc],
-            ['状态', (each) => (low.has(each.sku) ? tag('低库存', 'red') : tag('充足', 'green'))],
-          ],
-          { none: '该仓库暂无库存' },
-        ),
-      ),
-      card(`出入库记录（${fmt(documents.total)}）`, [
-        table(
-          documents.list,
-          [
-            ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
-            ['物料', ({ mat }) => mat, 'name'],
-            ['数量', movedAmount, 'sum'],
-            ['经手', ({ by }) => by],
-            ['时间', ({ at }) => shortTime(at)],
-          ],
-          { none: '暂无记录' },
-        ),
-        older(documents, (before) => loadDocuments({ ...query, before }), draw),
-      ]),
-      buttons(
-        button('🧱 堆位图', () => show('vWhStacks', id)),
-        button('🔁 跨仓调拨', to('vWMove')),
-        may('wms.edit') &&
-          PAPER_KINDS.filter((kind) => DOCUMENT_KINDS[kind].out).map((kind) =>
-            button(`${PAPERS[kind].icon} ${kind}`, to('vWNewDoc', kind)),
+  drawPage(() => [
+    {
+      back: backTo('返回多仓库', 'vWarehouses'),
+      title: html`🏢 ${name}`,
+      sub: html`${id} · ${type} · 负责人 ${mgr}`,
+    },
+    may('wms.edit') && adding('📥 入库', () => show('vWNewDoc', '入库')),
+    kpis(
+      kpi('面积', fmt(area), '㎡'),
+      kpi('堆位', stack || '—'),
+      kpi('容量 / 已用', `${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}`),
+      kpi('占用率', rateText(occupancyOf(id))),
+    ),
+    panel(
+      facts(
+        ['仓库名称', name],
+        ['位置', loc],
+        ['堆位数量', `${stacks} 个（${stack}）`],
+        ['面积', `${fmt(area)} ㎡`],
+        ['负责人', mgr],
+        [
+          '用途',
+          twoLines(
+            bad ? `${BAD}：${BAD_NOTE}` : '可用的货',
+            may('wms.edit') && link(bad ? '改放可用的货' : `改放${BAD}`, () => changeUse(whOf(id))),
           ),
+        ],
       ),
-    )
-  draw()
+    ),
+    card(
+      '库存明细',
+      table(
+        rowsIn(id),
+        [
+          ['物料', (each) => named(each.name, each.sku)],
+          ['类别', categoryName],
+          ['数量', amount, 'sum'],
+          ['安全线', ({ min }) => min, 'n'],
+          ['库位', (each) => each.loc],
+          ['状态', (each) => (low.has(each.sku) ? tag('低库存', 'red') : tag('充足', 'green'))],
+        ],
+        { none: '该仓库暂无库存' },
+      ),
+    ),
+    card(`出入库记录（${fmt(documents.total)}）`, [
+      table(
+        documents.list,
+        [
+          ['单号', ({ no }) => no],
+          ['类型', ({ kind }) => documentKindTag(kind), 'state'],
+          ['物料', ({ mat }) => mat, 'name'],
+          ['数量', movedAmount, 'sum'],
+          ['经手', ({ by }) => by],
+          ['时间', ({ at }) => shortTime(at)],
+        ],
+        { none: '暂无记录' },
+      ),
+      older(documents, (before) => loadDocuments({ ...query, before })),
+    ]),
+    buttons(
+      button('🧱 堆位图', () => show('vWhStacks', id)),
+      button('🔁 跨仓调拨', to('vWMove')),
+      may('wms.edit') &&
+        PAPER_KINDS.filter((kind) => DOCUMENT_KINDS[kind].out).map((kind) =>
+          button(`${PAPERS[kind].icon} ${kind}`, to('vWNewDoc', kind)),
+        ),
+    ),
+  ])
 }
 
 const BAD_NOTE = '不领用、不发货，也不计入可用库存，只能手工出库或调拨'

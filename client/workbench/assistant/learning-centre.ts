@@ -27,9 +27,9 @@ export function vAiLearn(): Promise<void> {
       sub: '看员工问了什么、教它认新说法',
     },
     load: () => apiGet('/ai/learn/list'),
-    content: (learning, { draw }) => [
+    content: (learning) => () => [
       figures(learning),
-      tabs(TABS, view.tab, (key) => ((view.tab = key), draw())),
+      tabs(TABS, view.tab, (key) => (view.tab = key)),
       { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning),
     ],
   })

@@ -1,20 +1,20 @@
 /** The company's pictures and videos at the head of the workbench, one after the other. */
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Banner } from '../../../api/workbench/workbench'
-import { type Parts, part } from '../../kit/drawing'
+import { part } from '../../kit/drawing'
+import { drawAgain } from '../../kit/following'
 import { pictureUrl } from '../../kit/links'
 import { html, type View } from '../../kit/page'
 import { leaving } from '../../shell/routing/routing'
 
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
-const parts: Parts = new Set()
 let shown = 0
 /** What didn't load is left out until the workbench is opened again. */
 const broken = new Set<string>()
 let timer: ReturnType<typeof setInterval> | undefined
 
 export function bannersView(banners: readonly Banner[]): View {
-  return part(() => slides(banners.filter(({ url }) => !broken.has(url))), parts)
+  return part(() => slides(banners.filter(({ url }) => !broken.has(url))))
 }
 
 function slides(banners: readonly Banner[]) {
@@ -37,7 +37,7 @@ function slides(banners: readonly Banner[]) {
 
 function leaveOut({ url }: Banner) {
   broken.add(url)
-  for (const draw of parts) draw()
+  drawAgain()
 }
 
 /** The picture or video alone; also the preview in the banner manager. */
@@ -59,7 +59,11 @@ export function media(banner: Banner, failed?: (banner: Banner) => void) {
 
 function showBanner(at: number) {
   shown = at
-  for (const draw of parts) draw()
+  drawAgain()
+  setTimeout(playShown)
+}
+
+function playShown() {
   for (const video of document.querySelectorAll<HTMLVideoElement>('.banners video')) {
     if (!video.closest('.on')) video.pause()
     else if (video.paused && !lessMotion.matches) {

@@ -8,19 +8,15 @@ import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { DASHBOARD, loadDashboard } from '../dashboard'
+import { redraw } from '../../shell/routing/routing'
+import { DASHBOARD } from '../dashboard'
 
-/** `redraw` shows the workbench as it now is, if it is still there. */
-export async function editCards(redraw: () => unknown) {
+export async function editCards() {
   const cards = await loaded(apiGet('/ind/cards'))
   if (!cards) return
   const { list, default_cards } = cards
   const before = structuredClone(list)
-  const next = async (box: Layer) => {
-    box.close()
-    await loadDashboard()
-    redraw()
-  }
+  const next = (box: Layer) => (box.close(), redraw())
   const save = (box: Layer) => {
     const items = entry.draft.cards.filter(({ name }) => name.trim())
     if (!items.length) return toast('至少保留一张卡片', false)

@@ -10,21 +10,16 @@ import { saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { manageBanners } from './banner-manager'
 import { editCards } from './card-editor'
-import { DASHBOARD, loadDashboard } from '../dashboard'
+import { redraw } from '../../shell/routing/routing'
+import { DASHBOARD } from '../dashboard'
 import { type Placed, placed, type Tile } from './layout'
 
-/** `redraw` shows the workbench as it now is, if it is still there. */
-export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
+export function editLayout(tiles: readonly Tile[]) {
   const before = DASHBOARD.layout ?? []
   const keep = (layout: Layout, box: Layer) =>
     saved(apiPost('/dashboard/layout', editOf({ layout: before }, { layout })), {
       alert: true,
-      async next() {
-        toast('✅ 工作台已更新')
-        box.close()
-        await loadDashboard()
-        redraw()
-      },
+      next: () => (toast('✅ 工作台已更新'), box.close(), redraw()),
     })
 
   const layoutOf = (list: readonly Placed[]): Layout =>
@@ -57,8 +52,7 @@ export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
   })
   sheet('编辑工作台', (box) => [
     html`<div class="buttons">
-      ${button('🖼 企业风采', () => manageBanners(redraw), 'small')}
-      ${button('🧩 行业卡片', () => editCards(redraw), 'small')}
+      ${button('🖼 企业风采', manageBanners, 'small')} ${button('🧩 行业卡片', editCards, 'small')}
       ${!!DASHBOARD.layout?.length && button('恢复默认分区', () => keep([], box), 'small')}
     </div>`,
     entry.fields(),

@@ -15,7 +15,7 @@ type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
 type Panel = [icon: string, title: string, figures: Figure[]]
 
 export function vReportHome() {
-  drawUnlocked(
+  drawUnlocked(() => [
     { back: ['返回', () => show('vMine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
     companysOwn('📤 公司报表中心', to('vReports')),
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
@@ -25,7 +25,7 @@ export function vReportHome() {
       '点击「导出汇总 CSV」可下载带 BOM 的 CSV，Excel 直接打开',
       '排班/设备等其他模块数据可后续并入',
     ),
-  )
+  ])
 }
 
 function figuresCard(title: string, figures: Figure[]) {

@@ -8,7 +8,6 @@ import { service } from '../../shell/requests/service'
 import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { chosenHere, leaving, show, redraw, showTab } from '../../shell/routing/routing'
-import { followWindows } from '../../shell/storage/lists'
 import { onlyHere, remove } from '../../shell/storage/only-here'
 import { colourOf, itemText, openItem, openKind } from './kinds'
 import {
@@ -30,10 +29,11 @@ interface Chosen {
 export function vTodo() {
   const view = chosenHere<Chosen>({ tab: 'all' })
   let sub = ''
-  let next: ReturnType<typeof setTimeout>
-  leaving(() => clearTimeout(next))
+  // What a colleague settles meanwhile goes away by itself.
+  const timer = setInterval(redraw, 30_000)
+  leaving(() => clearInterval(timer))
   return service({
-    frame: (content, { draw }) =>
+    frame: (content) =>
       page(
         {
           back: ['返回工作台', () => showTab('wk')],
@@ -44,7 +44,7 @@ export function vTodo() {
           </button>`,
         },
         content,
-        ownReminders(draw),
+        ownReminders(),
       ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))
@@ -54,21 +54,18 @@ export function vTodo() {
       }
       return reply
     },
-    content(data, { draw }) {
-      // What a colleague settles meanwhile goes away by itself.
-      clearTimeout(next)
-      next = setTimeout(redraw, 30_000)
+    content(data) {
       sub = `${data.total} 项待处理`
       const { left } = view
       const again = left && data.groups.find(({ type }) => type === left.type)
       view.left = undefined
       if (again) queueMicrotask(() => openGroup(again, view, left.scrolled))
-      return boardView(data, view, draw)
+      return () => boardView(data, view)
     },
   })
 }
 
-function boardView({ total, groups }: TodoBoard, view: Chosen, redraw: () => void) {
+function boardView({ total, groups }: TodoBoard, view: Chosen) {
   const { tab } = view
   const shown = groups.filter(({ type }) => tab === 'all' || type === tab)
   return [
@@ -78,10 +75,7 @@ function boardView({ total, groups }: TodoBoard, view: Chosen, redraw: () => voi
         ...groups.map(({ type, name, count }) => [type, `${name} ${count}`] as const),
       ],
       tab,
-      (chosen) => {
-        view.tab = chosen
-        redraw()
-      },
+      (chosen) => (view.tab = chosen),
     ),
     shown.length
       ? shown.map((group) => groupCard(group, view))
@@ -143,8 +137,7 @@ function openGroup(group: TodoGroup, view: Chosen, scrolled = 0) {
   list().scrollTop = scrolled
 }
 
-function ownReminders(redraw: () => void) {
-  followWindows(redraw)
+function ownReminders() {
   const all = [
     ...MEETING_REMINDERS.map((each) => [each, '会议', MEETING_REMINDERS] as const),
     ...APPROVAL_REMINDERS.map((each) => [each, '审批', APPROVAL_REMINDERS] as const),
@@ -158,8 +151,8 @@ function ownReminders(redraw: () => void) {
         reminderRow(
           reminder,
           kind,
-          () => (toggleReminder(list, reminder), redraw()),
-          () => (remove(list, reminder), redraw()),
+          () => toggleReminder(list, reminder),
+          () => remove(list, reminder),
         ),
       )}
     </div>`,

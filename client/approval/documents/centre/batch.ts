@@ -22,46 +22,42 @@ const selected = (shown: ApprovalItem[]) => shown.filter(({ no }) => selection.h
 export async function vBatchApprove() {
   const shown = reachHere(50)
   const [found] = await ready([], loadItems({ scope: 'todo' }, shown))
+  const { list, count } = found
   const line = ({ no, st, type, by, at, vals }: ApprovalItem) =>
     row({
       title: no,
       mark: statusTag(st),
       text: `${type} ｜ 提交人 ${by} ｜ ${dayOf(at)}${vals['报销金额'] ? ` ｜ ${valueText('报销金额', vals['报销金额'])}` : ''}`,
       ticked: selection.has(no),
-      open: () => flip(no, draw),
+      open: () => flip(no),
     })
-  function draw() {
-    const { list, count } = found
-    drawPage(
-      {
-        back: backTo('返回审批中心', 'vApprovalCenter'),
-        title: '批量处理',
-        sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
-      },
-      list.length > 0 && panel(selectAll(list, draw)),
-      rows(list, line, empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main'))),
-      moreButton(found, shown),
-      list.length > 0 && actionBar(...batchButtons(list, '张单据')),
-    )
-  }
-  draw()
+  drawPage(() => [
+    {
+      back: backTo('返回审批中心', 'vApprovalCenter'),
+      title: '批量处理',
+      sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
+    },
+    list.length > 0 && panel(selectAll(list)),
+    rows(list, line, empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main'))),
+    moreButton(found, shown),
+    list.length > 0 && actionBar(...batchButtons(list, '张单据')),
+  ])
 }
 
-export function tickBox({ no }: ApprovalItem, draw: () => void) {
+export function tickBox({ no }: ApprovalItem) {
   return html`<label class="tick-line appr-tick"
     ><input
       type="checkbox"
       aria-label="选择 ${no}"
       .checked=${live(selection.has(no))}
-      @change=${() => flip(no, draw)}
+      @change=${() => flip(no)}
   /></label>`
 }
 
-export function selectAll(shown: ApprovalItem[], draw: () => void) {
+export function selectAll(shown: ApprovalItem[]) {
   const count = selected(shown).length
   function flipAll() {
     for (const { no } of shown) selection[count === shown.length ? 'delete' : 'add'](no)
-    draw()
   }
   return html`<label class="tick-line"
     ><input type="checkbox" .checked=${live(count === shown.length)} @change=${flipAll} />全选（已选 ${count}
@@ -77,9 +73,8 @@ export function batchButtons(shown: ApprovalItem[], unit: string) {
   return items.length ? decision(no, yes) : [button(...no), button(...yes)]
 }
 
-function flip(no: string, draw: () => void) {
+function flip(no: string) {
   if (!selection.delete(no)) selection.add(no)
-  draw()
 }
 
 async function batch(items: ApprovalItem[], ok: boolean, unit: string) {

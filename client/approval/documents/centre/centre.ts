@@ -51,12 +51,10 @@ export async function vApprovalCenter(scope?: Scope) {
     const reply = await newest('approval items', loadItems(wanted, shown))
     failure = reply.ok ? '' : reply.msg || '加载失败'
     if (reply.ok) [found, asked] = [reply.data, wanted]
-    draw()
   }
 
   function choose(change: Partial<typeof view>) {
     Object.assign(view, change)
-    draw()
     return load()
   }
 
@@ -72,55 +70,55 @@ export async function vApprovalCenter(scope?: Scope) {
     return [
       asked.scope === 'todo' &&
         found.list.length > 0 &&
-        panel(spread(selectAll(found.list, draw), buttons(...batchButtons(found.list, '张')))),
+        panel(spread(selectAll(found.list), buttons(...batchButtons(found.list, '张')))),
       asked.scope === 'submit' && [
         kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回)),
         button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
       ],
       rows(
         found.list,
-        (item) => itemCard(item, asked.scope === 'todo', draw),
+        (item) => itemCard(item, asked.scope === 'todo'),
         empty('暂无审批单', button('发起审批', to('vNewDoc'), punches.length ? 'small' : 'small main')),
       ),
       moreButton(found, shown, load),
     ]
   }
 
-  function draw() {
-    const scopes = (Object.entries(SCOPES) as [Scope, string][]).filter(
-      ([key]) => centre.counts[key] !== undefined,
-    )
-    const types = [...new Set([...centre.types, view.type])].filter(Boolean)
-    drawPage(
-      { title: '审批', sub: `共 ${found.count} 张` },
-      html`<div class="appr-scopes">
-        ${tabs(
-          scopes.map(([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const),
-          view.scope,
-          (scope) => choose({ scope }),
-        )}
-      </div>`,
-      html`<div class="search-line">
-        ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
-        <div class="field">
-          <select
-            aria-label="排序"
-            @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
-          >
-            ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
-          </select>
-        </div>
-      </div>`,
-      chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
-      waitingPunches(punches),
-      list(),
-      approvalTabBar('审批中心'),
-    )
-  }
-  draw()
+  const scopes = (Object.entries(SCOPES) as [Scope, string][]).filter(
+    ([key]) => centre.counts[key] !== undefined,
+  )
+  drawPage(() => [
+    { title: '审批', sub: `共 ${found.count} 张` },
+    html`<div class="appr-scopes">
+      ${tabs(
+        scopes.map(([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const),
+        view.scope,
+        (scope) => choose({ scope }),
+      )}
+    </div>`,
+    html`<div class="search-line">
+      ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
+      <div class="field">
+        <select
+          aria-label="排序"
+          @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
+        >
+          ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
+        </select>
+      </div>
+    </div>`,
+    chips(
+      [['', '全部'], ...asOptions([...new Set([...centre.types, view.type])].filter(Boolean))],
+      view.type,
+      (type) => choose({ type }),
+    ),
+    waitingPunches(punches),
+    list(),
+    approvalTabBar('审批中心'),
+  ])
 }
 
-function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
+function itemCard(item: ApprovalItem, isToDo: boolean) {
   const { no, type, about, source, st, by, dept, at, hours } = item
   const waited = isOverdue(item)
     ? html`<span class="bad">已超时 ${hours}h</span>`
@@ -128,7 +126,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       ? `等待 ${hours}h`
       : '刚提交'
   return row({
-    icon: isToDo ? tickBox(item, draw) : templateIcon(type),
+    icon: isToDo ? tickBox(item) : templateIcon(type),
     title: dotted(isToDo ? `${templateIcon(type)} ${type}` : type, about),
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [dotted(by, dept, dayOf(at)), todoSum(item), spread(`单号 ${no}`, stateOf(st).waits ? waited : st)],

@@ -28,14 +28,10 @@ export async function vApprovalChat() {
   /** The numbers of the picked documents while batch mode is on. */
   let picks: Set<string> | undefined
 
-  function toggleBatch() {
-    picks = picks ? undefined : new Set()
-    draw()
-  }
+  const toggleBatch = () => (picks = picks ? undefined : new Set())
 
   function pickBatch({ no }: ApprovalItem) {
     if (!picks!.delete(no)) picks!.add(no)
-    draw()
   }
 
   function batchAct(ok: boolean) {
@@ -49,10 +45,7 @@ export async function vApprovalChat() {
   }
 
   async function more() {
-    const data = await loaded(loadFeed(shown))
-    if (!data) return
-    feed = data
-    return draw()
+    feed = (await loaded(loadFeed(shown))) ?? feed
   }
 
   function itemCard(item: FeedItem) {
@@ -67,27 +60,23 @@ export async function vApprovalChat() {
       open: picks ? (mayPick(item) ? () => pickBatch(doc) : undefined) : () => show('vDocView', doc.no),
     })
   }
-
-  function draw() {
-    drawPage(
-      {
-        back: ['返回消息', () => show('vChatList')],
-        title: '📋 审批通知',
-        sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
-      },
-      actions(
-        may({ role: 'manager', module: 'appr' }) && button('📊 数据看板', () => show('vApprovalDash')),
-        (picks || feed.items.some(mayPick)) && button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
+  drawPage(() => [
+    {
+      back: ['返回消息', () => show('vChatList')],
+      title: '📋 审批通知',
+      sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
+    },
+    actions(
+      may({ role: 'manager', module: 'appr' }) && button('📊 数据看板', () => show('vApprovalDash')),
+      (picks || feed.items.some(mayPick)) && button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
+    ),
+    html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
+    rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
+    shown.more('加载更多', feed.more, more),
+    picks &&
+      actionBar(
+        spread(`已选 ${picks.size} 单`),
+        decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
       ),
-      html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
-      rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
-      shown.more('加载更多', feed.more, more),
-      picks &&
-        actionBar(
-          spread(`已选 ${picks.size} 单`),
-          decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
-        ),
-    )
-  }
-  draw()
+  ])
 }

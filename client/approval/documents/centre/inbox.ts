@@ -34,16 +34,13 @@ export function approvalChatItem() {
   ])
 }
 
-/** `draw` draws the message tab again. */
-export function circulatedCards(draw: () => void) {
+export function circulatedCards() {
   if (!inbox?.mine.length && !inbox?.others.length) return false
   const { mine, others, copied } = inbox
   const isOpen = String(device.read('ly_foldcc', 1)) !== '1'
   const unread = mine.filter(({ isRead }) => isRead === false).length
   function toggleCc(open: boolean) {
-    if (open === isOpen) return
-    device.write('ly_foldcc', open ? 0 : 1)
-    draw()
+    if (open !== isOpen) device.write('ly_foldcc', open ? 0 : 1)
   }
   return fold(
     html`📖 传阅/抄送我的单据 ${tag(copied.mine + copied.others)}

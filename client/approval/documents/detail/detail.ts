@@ -32,39 +32,35 @@ export async function vDocDetail(no?: string) {
     apiGet(`/approval/people?no=${encodeURIComponent(no)}`),
   )
   // The panel outlives an added signer, so that the opinion and the signature stay.
-  const deciding = isMyTurn(doc, me()) && decisionPanel(() => doc, people, draw)
-
-  function draw(changed = doc) {
-    doc = changed
-    drawPage(
-      {
-        back: toItsList(),
-        title: dotted(doc.type, aboutOf(doc)),
-        sub: dotted(no, doc.by, doc.rules.showDept === 'top' && doc.dept, dayOf(doc.at)),
-      },
-      banner(doc),
-      doc.rejection &&
-        callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray'),
-      card(
-        '📋 提交内容',
-        facts(
-          ...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const),
-          doc.rules.showDept === 'bottom' && ['提交部门', doc.dept],
-        ),
-        changeNotes(doc),
+  const take = (changed: ApprovalDocument) => (doc = changed)
+  const deciding = isMyTurn(doc, me()) && decisionPanel(() => doc, people, take)
+  drawPage(() => [
+    {
+      back: toItsList(),
+      title: dotted(doc.type, aboutOf(doc)),
+      sub: dotted(no, doc.by, doc.rules.showDept === 'top' && doc.dept, dayOf(doc.at)),
+    },
+    banner(doc),
+    doc.rejection &&
+      callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray'),
+    card(
+      '📋 提交内容',
+      facts(
+        ...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const),
+        doc.rules.showDept === 'bottom' && ['提交部门', doc.dept],
       ),
-      attachmentList(doc),
-      evidenceOf(doc),
-      restButton(doc, draw),
-      card('审批流转', route(doc), progressOf(doc)),
-      confirmations(doc),
-      doc.log.length > 0 &&
-        card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur)))),
-      deciding && isMyTurn(doc, me()) && deciding(),
-      !stateOf(doc.st).waits && result(doc),
-    )
-  }
-  draw()
+      changeNotes(doc),
+    ),
+    attachmentList(doc),
+    evidenceOf(doc),
+    restButton(doc, take),
+    card('审批流转', route(doc), progressOf(doc)),
+    confirmations(doc),
+    doc.log.length > 0 &&
+      card('🕓 审批历史', timeline(doc.log.map((entry) => historyStep(entry, doc.rules.showDur)))),
+    deciding && isMyTurn(doc, me()) && deciding(),
+    !stateOf(doc.st).waits && result(doc),
+  ])
 }
 
 function banner(doc: ApprovalDocument) {

@@ -48,11 +48,11 @@ interface People {
   next: number[]
 }
 
-/** Answers what draws the panel. `current` gives the document as it stands, and `draw` shows a changed one. */
+/** Answers what draws the panel. `current` gives the document as it stands, and `take` a changed one back. */
 export function decisionPanel(
   current: () => ApprovalDocument,
   people: People,
-  draw: (doc?: ApprovalDocument) => void,
+  take: (doc: ApprovalDocument) => void,
 ): () => View {
   const opened = current()
   const { no, type, rules } = opened
@@ -72,7 +72,7 @@ export function decisionPanel(
   })
   /** Who was chosen, since the opinion has only their names. */
   const mentioned = new Set<number>()
-  const sign = signing(draw)
+  const sign = signing()
 
   async function mention() {
     const chosen = await openMention(people.all)
@@ -132,7 +132,7 @@ export function decisionPanel(
     no,
     node,
     colleagues: people.all,
-    next: (doc: ApprovalDocument) => (isStillAt(node, doc) ? draw(doc) : redraw()),
+    next: (doc: ApprovalDocument) => (isStillAt(node, doc) ? take(doc) : redraw()),
   }
   const asksOpinion = rules.commentMode !== 'none'
   return () => [
@@ -190,7 +190,7 @@ function isStillAt({ name, fromStep }: DocumentNode, doc: ApprovalDocument) {
 /** The signature of the last approval on this page. It is never stored, and never offered to another user. */
 let LAST_SIGN: { user: number; picture: string; isReused: boolean } | undefined
 
-function signing(draw: () => void) {
+function signing() {
   const last = LAST_SIGN?.user === me() ? LAST_SIGN : undefined
   let pad = newPad()
 
@@ -201,7 +201,6 @@ function signing(draw: () => void) {
   function reuse(isReused: boolean) {
     if (last) last.isReused = isReused
     pad = newPad()
-    draw()
   }
 
   return {
@@ -244,13 +243,11 @@ function openMention(people: Candidate[]): Promise<Candidate[]> {
         ticked: marked.has(each),
         open() {
           if (!marked.delete(each)) marked.add(each)
-          box.redraw()
         },
       })
     function searchPeople(text: string) {
       query = text
       marked.clear()
-      box.redraw()
     }
     function confirmChoice() {
       chosen = people.filter((each) => marked.has(each))

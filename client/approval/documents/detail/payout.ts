@@ -59,14 +59,14 @@ export function askPayProof(
 }
 
 /** For whoever has paid too little. */
-export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) => void) {
+export function restButton(doc: ApprovalDocument, next: (doc: ApprovalDocument) => void) {
   const unpaid = unpaidRest(doc, me())
   if (!unpaid) return false
   const { no, payProof } = doc
   const pay = (proof: Payout) =>
     saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {
       done: `已补付 ${yuan(proof.amt)}`,
-      next: draw,
+      next,
     })
   return button(`补付余款 ${yuan(unpaid)}`, () => askPayProof(doc, pay, unpaid), 'main')
 }

@@ -25,11 +25,8 @@ export interface ClaimDraft {
   without: { reason?: string; amt?: number; memo?: string }
 }
 
-/**
- * `items` are the company's expense items, `claimed` answers the amount in the form's own fields, and `redraw` draws
- * the screen again.
- */
-export function claimBlocks(items: readonly string[], claimed: () => number, redraw: () => void) {
+/** `items` are the company's expense items, and `claimed` answers the amount in the form's own fields. */
+export function claimBlocks(items: readonly string[], claimed: () => number) {
   let noInv = false
   const budget = form({
     item: field.select('费用科目', items, {
@@ -37,12 +34,9 @@ export function claimBlocks(items: readonly string[], claimed: () => number, red
       note: '打款后计入该科目的部门预算',
     }),
   })
-  const invoice = invoiceBlock(claimed, redraw)
+  const invoice = invoiceBlock(claimed)
   const without = noInvoiceForm()
-  const toggleNoInvoice = () => {
-    noInv = !noInv
-    redraw()
-  }
+  const toggleNoInvoice = () => (noInv = !noInv)
   return {
     view: () => [
       items.length > 0 && section('', budget.fields()),
@@ -75,7 +69,7 @@ export function claimBlocks(items: readonly string[], claimed: () => number, red
   }
 }
 
-function invoiceBlock(claimed: () => number, redraw: () => void) {
+function invoiceBlock(claimed: () => number) {
   const check = invoiceCheck<TypedInvoice>({
     typed(): TypedInvoice {
       const { no, amt = 0, date } = entry.draft
@@ -93,7 +87,6 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
       const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」'
       return ['✓ 已自动识别发票信息', ...lines, source].join('\n')
     },
-    redraw,
   })
   const entry = form(
     {

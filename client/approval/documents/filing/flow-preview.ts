@@ -27,7 +27,6 @@ const OWNER: Who = { id: 0, name: '主管理员' }
 /** `claimed` answers the values of an expense claim, whose amount decides about its nodes. */
 export function flowPreview(
   flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined,
-  redraw: () => void,
   claimed?: () => Record<string, string>,
 ) {
   const picked = new Map<number, Who[]>()
@@ -37,7 +36,6 @@ export function flowPreview(
   async function pick(at: number) {
     const people = await openPeoplePicker({ only: ({ userId }) => !!userId && userId !== myUser().id })
     if (people.length) picked.set(at, people)
-    redraw()
   }
 
   const line = (node: FlowNode & { at?: number }, place: number) => {

@@ -46,10 +46,7 @@ export function vApprHistory(template?: string): Promise<void> {
     content(loaded) {
       found = loaded
       const file = button('发起提交', () => show('vNewDocForm', template), 'small main')
-      return [
-        rows(loaded.list, cardOf, empty('暂无提交记录', file)),
-        shown.more('加载更多', loaded.more, redraw),
-      ]
+      return [rows(loaded.list, cardOf, empty('暂无提交记录', file)), shown.more('加载更多', loaded.more)]
     },
   })
 }

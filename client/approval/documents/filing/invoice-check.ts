@@ -14,7 +14,6 @@ interface InvoiceForm<Invoice> {
   passes(invoice: Invoice): View
   /** Fills in an invoice of this number, and answers what to say of it. */
   read(no: string): string
-  redraw(): void
 }
 
 export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<Invoice>) {
@@ -26,7 +25,6 @@ export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<I
 
   function tell(view: View) {
     result = view
-    form.redraw()
   }
 
   /** Takes back a passed check. The answer tells later whether this run is still the latest. */

@@ -17,24 +17,22 @@ let category = '全部'
 export async function vNewDoc() {
   await ready([TEMPLATES, APPROVAL_PERM])
   if (TEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
-  draw()
-}
-
-function draw() {
   const me = { ...myPlace(), designs: isFlowAdmin() }
-  const shown = templatesInOrder().filter(
-    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(category),
-  )
-  drawPage(
-    { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
-    chips(
-      asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
-      category,
-      (name) => ((category = name), draw()),
-    ),
-    panel(shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板')),
-    approvalTabBar('发起审批'),
-  )
+  drawPage(() => {
+    const shown = templatesInOrder().filter(
+      (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(category),
+    )
+    return [
+      { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
+      chips(
+        asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
+        category,
+        (name) => (category = name),
+      ),
+      panel(shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板')),
+      approvalTabBar('发起审批'),
+    ]
+  })
 }
 
 const tileOf = ({ id, name }: Template) => ({

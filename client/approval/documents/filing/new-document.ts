@@ -10,7 +10,7 @@ import { nowHM, today } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { backTo, drawPage, here, redraw, screenNow, show } from '../../../shell/routing/routing'
+import { backTo, drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { state } from '../../../shell/session/user'
 import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
@@ -39,44 +39,38 @@ export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
 }
 
 function openForm(template: Template, items: string[], party?: ArchiveRecord) {
-  const stillShown = screenNow()
   const draftKey = personalKey(`draft_${template.id}`)
   const restored = device.read<Draft | undefined>(draftKey, undefined)
   let savedAt = restored?.at
-  const entries = templateForm(template.fields, () => claim && draw())
-  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(entries.values()), draw) : undefined
+  const entries = templateForm(template.fields)
+  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(entries.values())) : undefined
   const claimed = claim && (() => ({ ...entries.values(), ...claim.values() }))
-  const flow = flowPreview(flowOf(FLOWS, template.name), draw, claimed)
+  const flow = flowPreview(flowOf(FLOWS, template.name), claimed)
 
   if (restored) entries.restore(restored.fields)
   if (restored?.claim) claim?.restore(restored.claim)
   const partyField = template.fields.findIndex(({ t }) => t === '客户' || t === '供应商')
   if (party && partyField >= 0) entries.set(partyField, entryOf(party))
-  draw()
-
-  function draw() {
-    if (!stillShown()) return
-    const asText = () =>
-      [template.name, ...Object.entries(entries.values()).map((pair) => pair.join('：'))].join('\n')
-    drawPage(
-      {
-        back: backTo('返回', 'vNewDoc'),
-        title: template.name,
-        sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
-        tools: headTools(asText),
-      },
-      formOrHistory('form', template.id),
-      restored && callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`),
-      panel(facts(['申请人', state.user], ['提交日期', today()])),
-      section('', entries.view(), facts(['所在部门', myPlace().dept])),
-      claim?.view(),
-      flow.view(),
-      actionBar(
-        button('💾 存草稿', saveDraft),
-        button('提交', () => entries.submit(submitDoc), 'main', '提交中…'),
-      ),
-    )
-  }
+  const asText = () =>
+    [template.name, ...Object.entries(entries.values()).map((pair) => pair.join('：'))].join('\n')
+  drawPage(() => [
+    {
+      back: backTo('返回', 'vNewDoc'),
+      title: template.name,
+      sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
+      tools: headTools(asText),
+    },
+    formOrHistory('form', template.id),
+    restored && callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`),
+    panel(facts(['申请人', state.user], ['提交日期', today()])),
+    section('', entries.view(), facts(['所在部门', myPlace().dept])),
+    claim?.view(),
+    flow.view(),
+    actionBar(
+      button('💾 存草稿', saveDraft),
+      button('提交', () => entries.submit(submitDoc), 'main', '提交中…'),
+    ),
+  ])
 
   function saveDraft() {
     const draft: Draft = { at: Date.now(), fields: entries.draft(), claim: claim?.draft() }
@@ -84,7 +78,6 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
     savedAt = draft.at
     const leftOut = entries.hasFiles() || claim?.hasPhotos() ? '，附件和照片需重新选择' : ''
     toast(`草稿已保存（${nowHM()}）${leftOut}`)
-    draw()
   }
 
   function dropDraft() {

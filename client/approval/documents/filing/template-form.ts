@@ -15,12 +15,11 @@ export type Filled = Required<Pick<NewDocument, 'vals' | 'means' | 'coords' | 'f
 export type FormDraft = Record<string, Entry & { t: Field['t'] }>
 
 /** Make it once when the screen opens; it keeps what was entered however often the screen is drawn. */
-export function templateForm(fields: readonly Field[], changed?: () => unknown) {
+export function templateForm(fields: readonly Field[]) {
   const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
   const amounts = fields.filter(({ t }) => t === '金额').map(({ l }) => l)
   const inputs = form(
     Object.fromEntries(fields.map((each, at) => [`fd${at}`, formFieldOf(each, writeAmounts, amounts)])),
-    changed,
   )
   const set = (at: number, entry: Entry) => inputs.set({ [`fd${at}`]: entry })
   const entries = () => Object.values(inputs.draft).map((entry, at) => [fields[at]!, entry] as const)

@@ -21,52 +21,50 @@ export async function vFlowChartByType(typeName: string) {
   await ready(DESIGN_LISTS)
   const flow = flowOf(FLOWS, typeName)
   if (!flow) return void say('该单据类型暂无审批流程配置')
-  draw(flow)
-}
-
-function draw(flow: Flow) {
   const { type, nodes, limit, readers, ccs } = flow
-  const isWide = layout === 'h'
   const isBroad = nodes.some(({ lanes = [] }) => lanes.length > 1 || lanes.some(({ col }) => col > 1))
   const tap = (key: 'v' | 'h' | 'history') =>
-    key === 'history' ? show('vFlowHistory', type) : ((layout = key), draw(flow))
-  const arrow = html`<i aria-hidden="true">${isWide ? '→' : '↓'}</i>`
-  drawPage(
-    {
-      back: ['返回', goBack],
-      title: '🗺 流程图',
-      sub: html`${type} · ${nodes.length} 个节点 · 时限 ${limit}h`,
-    },
-    chipRow(
-      '视图',
-      optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
-      tap,
-      (key) => key === layout,
-    ),
-    html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
-      <div class="chart-line">
-        <span class="chart-end blue">📄 ${isWide ? '' : `${type} `}提交</span>
-        ${treeOf(nodes).map((step) => [arrow, stepView(flow, step, arrow)])} ${arrow}
-        <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
-      </div>
-    </section>`,
-    (isWide || isBroad) && note('← 左右滑动查看完整流程 →'),
-    isFlowAdmin() && note('💡 点击任意节点可直接编辑'),
-    card(
-      '图例',
-      html`<div class="chart-legend">
-        <span class="chart-box blue">审批节点（实线）</span>
-        <span class="chart-box gray">传阅（虚线·需确认已阅）</span>
-        <span class="chart-box amber">抄送（虚线·仅知会）</span>
-        <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
-      </div>`,
-    ),
-    !!(readers.length || ccs.length) &&
-      panel([
-        readers.length > 0 && note(`📖 传阅人：${namesToday(readers)}`),
-        ccs.length > 0 && note(`📨 抄送人：${namesToday(ccs)}`),
-      ]),
-  )
+    key === 'history' ? show('vFlowHistory', type) : (layout = key)
+  drawPage(() => {
+    const isWide = layout === 'h'
+    const arrow = html`<i aria-hidden="true">${isWide ? '→' : '↓'}</i>`
+    return [
+      {
+        back: ['返回', goBack],
+        title: '🗺 流程图',
+        sub: html`${type} · ${nodes.length} 个节点 · 时限 ${limit}h`,
+      },
+      chipRow(
+        '视图',
+        optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
+        tap,
+        (key) => key === layout,
+      ),
+      html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
+        <div class="chart-line">
+          <span class="chart-end blue">📄 ${isWide ? '' : `${type} `}提交</span>
+          ${treeOf(nodes).map((step) => [arrow, stepView(flow, step, arrow)])} ${arrow}
+          <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
+        </div>
+      </section>`,
+      (isWide || isBroad) && note('← 左右滑动查看完整流程 →'),
+      isFlowAdmin() && note('💡 点击任意节点可直接编辑'),
+      card(
+        '图例',
+        html`<div class="chart-legend">
+          <span class="chart-box blue">审批节点（实线）</span>
+          <span class="chart-box gray">传阅（虚线·需确认已阅）</span>
+          <span class="chart-box amber">抄送（虚线·仅知会）</span>
+          <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
+        </div>`,
+      ),
+      !!(readers.length || ccs.length) &&
+        panel([
+          readers.length > 0 && note(`📖 传阅人：${namesToday(readers)}`),
+          ccs.length > 0 && note(`📨 抄送人：${namesToday(ccs)}`),
+        ]),
+    ]
+  })
 }
 
 function stepView(flow: Flow, step: Step, arrow: View): View {

@@ -17,10 +17,10 @@ export function copyFlowPicker({ type: from, nodes, readers, ccs, limit }: FlowD
       return saveDesign(
         apiPost('/approval/flow/copy', { from, nodes, readers, ccs, limit, to }),
         `流程已复制到：${to.map(({ type }) => type).join('、')}\n包含节点、传阅人、抄送人、时限`,
-        (ok) => (ok ? box.close() : box.redraw()),
+        (ok) => ok && box.close(),
       )
     }
-    const tap = (type: string) => (marked.delete(type) || marked.add(type), box.redraw())
+    const tap = (type: string) => marked.delete(type) || marked.add(type)
     return [
       rows(others, ({ type, nodes }) =>
         row({ title: type, text: `${nodes.length} 节点`, ticked: marked.has(type), open: () => tap(type) }),

@@ -74,18 +74,13 @@ export async function vFlowDesign(type: string) {
   const editor: Editor = {
     design,
     chosen: { readers: design.readers, ccs: design.ccs },
-    choose: (people) => (Object.assign(editor.chosen, people), draw(editor)),
+    choose: (people) => Object.assign(editor.chosen, people),
     node: newNode(design),
     limit: limitForm(design),
-    changed: () => (keepDraft(design), draw(editor)),
+    changed: () => keepDraft(design),
   }
-  draw(editor)
-}
-
-function draw(editor: Editor) {
-  const { design } = editor
-  const { type, nodes } = design
-  drawPage(
+  const { nodes } = design
+  drawPage(() => [
     { back: TO_GALLERY, title: html`${type} · 流程设计`, sub: `${nodes.length} 个审批节点` },
     draftNotice(design),
     linkedTemplate(type),
@@ -118,7 +113,7 @@ function draw(editor: Editor) {
       html`<b>排序</b>：点 ↑ ↓ 调整节点顺序，或直接拖动卡片`,
     ),
     actionBar(button('保存流程', () => saveFlowNodes(editor), 'main')),
-  )
+  ])
 }
 
 function saveFlowNodes(editor: Editor) {
@@ -127,8 +122,10 @@ function saveFlowNodes(editor: Editor) {
   const request = apiPost('/approval/flow/save', flowBody(editor.design)).then(
     (reply) => (reply.ok && dropDraft(type), reply),
   )
-  return saveDesign(request, `流程已保存\n${type} ｜ ${nodes.length} 个节点`, (ok) =>
-    ok ? show('vFlowConfig') : draw(editor),
+  return saveDesign(
+    request,
+    `流程已保存\n${type} ｜ ${nodes.length} 个节点`,
+    (ok) => ok && show('vFlowConfig'),
   )
 }
 

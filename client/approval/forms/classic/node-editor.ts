@@ -54,7 +54,6 @@ interface Editing {
   /** The node as the page shows it. */
   node: FlowNode & { conds: Condition[]; bconds: Condition[] }
   entry: ReturnType<typeof typing>
-  /** Changes the node and draws it again. */
   set(values: Partial<FlowNode>): void
 }
 
@@ -71,22 +70,16 @@ export async function vNodeEdit(type: string, at: number) {
   const set = (values: Partial<FlowNode>) => {
     Object.assign(node, values)
     entry.touch()
-    draw(editing)
   }
   const entry = typing(() => node, set)
   const editing: Editing = { design, at, stored, node, entry, set }
-  draw(editing)
-}
-
-function draw(editing: Editing) {
-  const { type } = editing.design
-  drawPage(
+  drawPage(() => [
     {
       back: ['返回流程设计', () => show('vFlowDesign', type)],
       title: '编辑节点',
-      sub: html`${type} · 第 ${editing.at + 1} 个节点`,
+      sub: html`${type} · 第 ${at + 1} 个节点`,
     },
-    html`<div id="${editing.entry.id}-node">${panel(nodeFields(editing))}</div>`,
+    html`<div id="${entry.id}-node">${panel(nodeFields(editing))}</div>`,
     card('下一级审批人', nextApproverFields(editing)),
     card('进入条件（选填：满足才进入本节点）', conditions(editing, 'conds', 'logic')),
     card('分支跳转（选填：满足则跳到指定节点）', branchFields(editing)),
@@ -97,7 +90,7 @@ function draw(editing: Editing) {
       html`<b>单人</b>：1 人处理 ｜ <b>会签</b>：全部同意 ｜ <b>或签</b>：任一人同意`,
     ),
     actionBar(button('保存节点', () => saveNode(editing), 'main')),
-  )
+  ])
 }
 
 function nodeFields(editing: Editing) {
@@ -183,7 +176,7 @@ function conditions(editing: Editing, key: 'conds' | 'bconds', logic: 'logic' | 
 
 function conditionRow(editing: Editing, row: Condition, remove: () => void) {
   const { type } = editing.design
-  const set = (values: Partial<Condition>) => (Object.assign(row, values), editing.set({}))
+  const set = (values: Partial<Condition>) => (Object.assign(row, values), editing.entry.touch())
   const all = fieldsOfTemplate(TEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
   const formField = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)

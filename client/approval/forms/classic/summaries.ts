@@ -33,7 +33,6 @@ export async function vCondMgr() {
     () => Object.fromEntries(entered),
     (before) => {
       for (const [type, cond] of Object.entries(before)) entered.set(type, cond!)
-      draw()
     },
   )
 
@@ -47,7 +46,6 @@ export async function vCondMgr() {
       op: '>',
       l2: owner.name,
     })
-    return draw()
   }
 
   async function removeCondition(type: string, stored: Flow['cond']) {
@@ -56,7 +54,7 @@ export async function vCondMgr() {
     const request = apiPost('/approval/flow/conds', {
       flows: [{ type, was: { cond: stored }, now: { cond: null } }],
     })
-    await saveDesign(request, `已取消条件审批：${type}`, (ok) => (ok && entered.delete(type), draw()))
+    await saveDesign(request, `已取消条件审批：${type}`, (ok) => ok && entered.delete(type))
   }
 
   function saveConditions() {
@@ -72,7 +70,7 @@ export async function vCondMgr() {
     const wrong = flows.find(({ now }) => Number.isNaN(now.cond.val))
     if (wrong) return say(`「${wrong.type}」的阈值请填数字`)
     const request = apiPost('/approval/flow/conds', { flows })
-    return saveDesign(request, '条件审批设置已保存', (ok) => (ok && entered.clear(), draw()))
+    return saveDesign(request, '条件审批设置已保存', (ok) => ok && entered.clear())
   }
 
   function summaryCard(flow: (typeof FLOWS)[number]) {
@@ -86,7 +84,6 @@ export async function vCondMgr() {
     const set = (values: Partial<Summary>) => {
       entered.set(type, { ...entered.get(type), ...values })
       entry.touch()
-      draw()
     }
     const signer = {
       id: `signer-${type}`,
@@ -106,16 +103,13 @@ export async function vCondMgr() {
     )
     return card(type, body, toNodes)
   }
-
-  const draw = (): void =>
-    drawPage(
-      { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
-      note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
-      html`<div id="${entry.id}-all" class="two">${FLOWS.map(summaryCard)}</div>`,
-      actionBar(button('保存条件设置', saveConditions, 'main')),
-      note(
-        '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
-      ),
-    )
-  draw()
+  drawPage(() => [
+    { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
+    note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
+    html`<div id="${entry.id}-all" class="two">${FLOWS.map(summaryCard)}</div>`,
+    actionBar(button('保存条件设置', saveConditions, 'main')),
+    note(
+      '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
+    ),
+  ])
 }

@@ -71,9 +71,12 @@ export function addColumn(group: Group, lanes: Lane[]) {
 
 function insert({ nodes, at }: Insertion, done?: string) {
   change(() => (FREE_DOC.nodes = nodes))
-  document
-    .querySelector(`.flow-node[data-at="${at}"]`)
-    ?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  // It is drawn by then.
+  setTimeout(() =>
+    document
+      .querySelector(`.flow-node[data-at="${at}"]`)
+      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+  )
   void openNode(at)
   if (done) toast(done)
 }

@@ -1,5 +1,4 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
-import { noChange } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Group, Lane, Step } from '../../../../api/approval/model'
 import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
@@ -10,20 +9,15 @@ import { state } from '../../../shell/session/user'
 import { claimNotice, FORK } from '../form-notices'
 import { conditionText, joinedText, standInText } from '../texts'
 import { addColumn, branchAddMenu, nodeAddMenu, openNode } from './add-menus'
-import { change, drawDesigner, FREE_DOC } from './draft'
+import { change, FREE_DOC } from './draft'
 import { withoutNode } from './flow-edits'
 import { nodeLine, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
 
 let zoom = 1
-/** While it is drawn larger or smaller, the flow itself stays as it was drawn. */
-let isZooming = false
 
 function zoomFlow(step: -1 | 0 | 1) {
   zoom = step ? Math.min(1.8, Math.max(0.5, round(zoom + step * 0.15, 2))) : 1
-  isZooming = true
-  drawDesigner()
-  isZooming = false
 }
 
 export function flowTab() {
@@ -47,8 +41,7 @@ export function flowTab() {
             <div><b class="one-line">👤 发起人</b></div>
             <p><span class="one-line">${state.user || '提交人'}</span>›</p>
           </div>
-          ${!isGroup(steps[0]) && plus('在最前面添加', () => nodeAddMenu(-1, []))}
-          ${isZooming ? noChange : mainLine(steps)}
+          ${!isGroup(steps[0]) && plus('在最前面添加', () => nodeAddMenu(-1, []))} ${mainLine(steps)}
           <div class="flow-end">流程结束</div>
         </div>
         <p class="note">审批流程结束后，自动通知提交人</p>

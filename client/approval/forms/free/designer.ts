@@ -7,7 +7,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { optionsOf } from '../controls'
 import { advancedTab } from './advanced'
 import { flowTab } from './canvas'
-import { drawWith, FREE_DOC } from './draft'
+import { FREE_DOC } from './draft'
 import { formTab } from './form-tab'
 import { permissionsTab } from './permissions'
 import { publishTemplate } from './publishing'
@@ -22,29 +22,21 @@ let openTab: keyof typeof TABS = 'form'
 export function vFreeDoc() {
   // A node's editor, people and departments are only drawn in sheets, which open later.
   void Promise.all([import('./node-editor'), loadEmployees(), loadDepts()])
-  drawWith(draw)
-  draw()
-}
-
-function showTab(tab: keyof typeof TABS) {
-  openTab = tab
-  draw()
-}
-
-function draw() {
-  const { name, fields, nodes } = FREE_DOC
-  drawPage(
-    {
-      back: ['返回审批设置', () => show('vFlowConfig', true)],
-      title: name || '新建审批模板',
-      sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
-    },
-    tabs(optionsOf(TABS), openTab, showTab),
-    VIEWS[openTab](),
-    actionBar(
-      button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
-      button('🚀 发布', () => publishTemplate(() => showTab('flow')), fields.length ? 'main' : ''),
-      button('下一步 ›', () => show('vFreeFill')),
-    ),
-  )
+  drawPage(() => {
+    const { name, fields, nodes } = FREE_DOC
+    return [
+      {
+        back: ['返回审批设置', () => show('vFlowConfig', true)],
+        title: name || '新建审批模板',
+        sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
+      },
+      tabs(optionsOf(TABS), openTab, (tab) => (openTab = tab)),
+      VIEWS[openTab](),
+      actionBar(
+        button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
+        button('🚀 发布', () => publishTemplate(() => (openTab = 'flow')), fields.length ? 'main' : ''),
+        button('下一步 ›', () => show('vFreeFill')),
+      ),
+    ]
+  })
 }

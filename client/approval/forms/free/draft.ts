@@ -5,10 +5,10 @@ import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
 import { FIRST_SETTINGS } from '../../../../api/approval/forms/first-settings'
 import type { TemplateSettings } from '../../../../api/approval/forms/settings'
 import type { Stored } from '../../../../api/records'
+import { drawAgain } from '../../../kit/following'
 import { device, personalKey } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { keepOnDevice } from '../designing'
-import { isOpen } from '../../../shell/routing/routing'
 
 export interface Draft extends TemplateSettings {
   name: string
@@ -56,21 +56,12 @@ export function useDraft(draft: Draft) {
 
 export const isUnpublished = () => FREE_DOC.isChanged === true
 
-let drawer: (() => void) | undefined
-
-/** The designer names how it is drawn: its tabs can't import it, as it imports them. */
-export const drawWith = (draw: () => void) => void (drawer = draw)
-
-export function drawDesigner() {
-  if (isOpen('vFreeDoc')) drawer?.()
-}
-
 /** Every edit of the draft goes through here. */
 export function change(edit?: () => unknown) {
   edit?.()
   FREE_DOC.isChanged = true
   useDraft(FREE_DOC)
-  drawDesigner()
+  drawAgain()
 }
 
 /** The fields into which somebody can enter something later. */

@@ -7,7 +7,7 @@ import { html, actionBar, button, note, stack } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag, timeline } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { drawPage, here, screenNow, show } from '../../../shell/routing/routing'
+import { drawPage, here, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
@@ -59,9 +59,8 @@ export async function vFreeFill() {
   const name = draft.name.trim()
   const fault = !name ? '请填写单据名称' : fields.length ? draftFault() : '请至少添加 1 个字段'
   if (fault) return void say(fault)
-  const stillShown = screenNow()
   const entries = templateForm(fields)
-  const flow = flowPreview({ nodes, readers: [], ccs: [] }, () => stillShown() && draw())
+  const flow = flowPreview({ nodes, readers: [], ccs: [] })
 
   /** The document takes the form and the flow that the user sees, so these are published first unless they already are. */
   async function templateId() {
@@ -92,20 +91,18 @@ export async function vFreeFill() {
     await saved(file(), { alert: true, done: filedText, next: () => show('vNewDoc') })
   }
 
-  const draw = (): void =>
-    drawPage(
-      {
-        back: ['返回设计', () => show('vFreeDoc')],
-        title: name,
-        sub: `${fields.length} 个字段 · 自由单据`,
-      },
-      section('', entries.view()),
-      nodes.length
-        ? flow.view()
-        : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
-      actionBar(button('提交单据', () => entries.submit(submitFreeDoc), 'main', '提交中…')),
-    )
-  draw()
+  drawPage(() => [
+    {
+      back: ['返回设计', () => show('vFreeDoc')],
+      title: name,
+      sub: `${fields.length} 个字段 · 自由单据`,
+    },
+    section('', entries.view()),
+    nodes.length
+      ? flow.view()
+      : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
+    actionBar(button('提交单据', () => entries.submit(submitFreeDoc), 'main', '提交中…')),
+  ])
 }
 
 function filedText(doc: ApprovalDocument) {

@@ -8,7 +8,7 @@ import { rows } from '../../../kit/records'
 import { device } from '../../../shell/storage/device'
 import { captioned, textBox, textField } from '../controls'
 import { formNotice } from '../form-notices'
-import { change, drawDesigner, FREE_DOC, relabel, renameOptions } from './draft'
+import { change, FREE_DOC, relabel, renameOptions } from './draft'
 import { fieldStack } from '../../../kit/form'
 
 const PALETTE = {
@@ -36,7 +36,7 @@ let optionsFolded = false
 export function formTab() {
   const { name, fields } = FREE_DOC
   const folded = device.get('ly_ctrlside') === '1'
-  const togglePalette = () => (device.set('ly_ctrlside', folded ? '0' : '1'), drawDesigner())
+  const togglePalette = () => device.set('ly_ctrlside', folded ? '0' : '1')
   return html`<div class="form-design ${folded ? 'folded' : ''}">
     <section class="card palette">
       <button type="button" title="折叠/展开" aria-expanded=${!folded} @click=${togglePalette}>
@@ -104,10 +104,10 @@ function editField(field: Field) {
   const draft = { label: field.l, wording: field.opt ?? '', options }
   const entry = typing(
     () => draft,
-    (before) => (Object.assign(draft, before), layer.redraw()),
+    (before) => Object.assign(draft, before),
   )
 
-  const layer = sheet(`编辑字段 · ${field.t}`, (box) => {
+  sheet(`编辑字段 · ${field.t}`, (box) => {
     const saveField = () => {
       const { label, wording, options } = draft
       const l = label.trim()
@@ -130,7 +130,7 @@ function editField(field: Field) {
     return html`<div id="${entry.id}-field" @input=${entry.touch}>
       ${fieldStack(
         textField('字段名称', draft.label, (text) => (draft.label = text)),
-        isChoice(field) && optionList(draft.options, () => (entry.touch(), box.redraw())),
+        isChoice(field) && optionList(draft.options, entry.touch),
         field.t === '说明文字' &&
           textField('说明内容', draft.wording, (text) => (draft.wording = text), { lines: 4 }),
         actions(button('取消', box.close), button('保存', saveField, 'main')),
@@ -145,17 +145,17 @@ interface Option {
   was?: string
 }
 
-function optionList(options: Option[], redraw: () => void) {
+function optionList(options: Option[], changed: () => void) {
   const shown = optionsFolded ? options.slice(0, FOLDED_OPTIONS) : options
   const addOption = () => {
     options.push({ text: `选项${options.length + 1}` })
     optionsFolded = false
-    redraw()
+    changed()
   }
   const removeOption = (at: number) => {
     if (options.length === 1) return toast('至少保留 1 个选项', false)
     options.splice(at, 1)
-    redraw()
+    changed()
   }
   return captioned(
     `选项（${options.length}）`,
@@ -170,6 +170,6 @@ function optionList(options: Option[], redraw: () => void) {
       shown.length < options.length && note(`还有 ${options.length - shown.length} 个选项已折叠`),
       button('＋ 添加选项', addOption, 'small'),
     ],
-    link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => ((optionsFolded = !optionsFolded), redraw())),
+    link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => (optionsFolded = !optionsFolded)),
   )
 }

@@ -83,7 +83,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
   // The engine knows one time limit for the whole flow, so every node shows and sets that one.
   const node: FlowNode = { ...asPaying(structuredClone(FREE_DOC.nodes[at]!)), limit: FREE_DOC.limit }
   if (node.mode === '单人') node.mode = '依次审批'
-  const set: Change = (values) => (Object.assign(node, values), box.redraw())
+  const set: Change = (values) => Object.assign(node, values)
 
   function neSave() {
     const { limit, ...edited } = node
@@ -119,7 +119,7 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
             ${radios('approveType', APPROVE_TYPES, node.approveType ?? 'manual', (approveType) => set({ approveType }))}
           </div>`,
         )}
-        ${tabs(optionsOf(TABS), tab, (key) => ((tab = key), self.redraw()))}
+        ${tabs(optionsOf(TABS), tab, (key) => (tab = key))}
         ${{ approver: approverTab, form: rightsTab, adv: advancedTab }[tab](node, set)}
       </div>`,
       actionBar(button('取消', self.close), button('保存', neSave, 'main')),

@@ -121,10 +121,9 @@ function editGroup(group: PermissionGroup) {
   const set = (values: Partial<PermissionGroup>) => {
     Object.assign(copy, values)
     entry.touch()
-    layer.redraw()
   }
   const entry = typing(() => copy, set)
-  const layer = sheet('编辑权限组', (box) => {
+  sheet('编辑权限组', (box) => {
     const pick = () =>
       peopleSheet('选择权限成员', { chosen: copy.members, confirmed: (members) => set({ members }) }, [
         ...deptEntries(activeDepts().map(({ id, name }) => ({ id, name: DEPT_MARK + name }))),

@@ -36,13 +36,13 @@ export async function vFTplEdit(id: string) {
     return saveDesign(
       apiPost('/approval/field/add', { id, field: fieldOf(values) }),
       `已添加字段：${values.l}（${values.t}）`,
-      (ok) => (ok && entry.reset(), draw()),
+      (ok) => ok && entry.reset(),
     )
   }
 
   const delField = async (label: string) =>
     (await confirmSheet(`确定删除字段「${label}」？`, ['已提交的审批单记录不受影响'])) &&
-    saveDesign(apiPost('/approval/field/delete', { id, label }), `已删除字段：${label}`, draw)
+    saveDesign(apiPost('/approval/field/delete', { id, label }), `已删除字段：${label}`)
 
   const fieldRow = (each: Field) =>
     row({
@@ -51,11 +51,11 @@ export async function vFTplEdit(id: string) {
       end: link('删除', () => delField(each.l)),
     })
 
-  function draw(): void {
+  drawPage(() => {
     const template = TEMPLATES.by('id').get(id)
-    if (!template) return drawPage({ back }, empty('模板不存在，可能已被删除'))
+    if (!template) return [{ back }, empty('模板不存在，可能已被删除')]
     const { name, fields } = template
-    return drawPage(
+    return [
       { back, title: name, sub: `${fields.length} 个字段` },
       addingBelow('＋ 添加字段'),
       formNotice(name, fields),
@@ -67,9 +67,8 @@ export async function vFTplEdit(id: string) {
         )}
       </div>`,
       button('⚙️ 配置此单据的审批流程（审批人/传阅/抄送）', () => gotoFlowForType(name)),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function fieldOf({ l, t, need, opt, acc, size = 10, max = 5 }: Values<typeof NEW_FIELD>): Field {

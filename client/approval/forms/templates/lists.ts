@@ -19,16 +19,15 @@ export async function vTplManage() {
   const imported = (ok: boolean) => {
     if (ok) pasted.reset()
     isImporting = !ok
-    draw()
   }
 
   const templateRow = (template: Template) => {
     const { id, name, fields } = template
     const flow = flowOf(FLOWS, name)
-    const rename = () => renameTemplate(template, { question: '重命名模板：', taken: '已存在同名模板' }, draw)
+    const rename = () => renameTemplate(template, { question: '重命名模板：', taken: '已存在同名模板' })
     const remove = async () =>
       (await ask(`删除模板「${name}」？\n已有单据与流程配置不受影响`)) &&
-      saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`, draw)
+      saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`)
     return row({
       title: name,
       text: fields.map(({ l }) => l).join('、'),
@@ -41,40 +40,35 @@ export async function vTplManage() {
     })
   }
 
-  const draw = (): void =>
-    drawPage(
-      { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
-      rows(templatesInOrder().map(templateRow)),
-      section(
-        '备份与迁移',
-        actions(
-          button('📤 导出模板', exportTemplates),
-          button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
-        ),
-        isImporting && pasted.view('确认导入', ({ json }) => importTemplates(json, imported)),
+  drawPage(() => [
+    { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
+    rows(templatesInOrder().map(templateRow)),
+    section(
+      '备份与迁移',
+      actions(
+        button('📤 导出模板', exportTemplates),
+        button('📥 导入模板', () => (isImporting = !isImporting)),
       ),
-      notes(
-        '删除模板不会删除已有单据与流程配置',
-        '改名为同步更新关联流程与历史单据类型',
-        '导出内容含字段与审批节点，可迁移到其他设备',
-      ),
-    )
-  draw()
+      isImporting && pasted.view('确认导入', ({ json }) => importTemplates(json, imported)),
+    ),
+    notes(
+      '删除模板不会删除已有单据与流程配置',
+      '改名为同步更新关联流程与历史单据类型',
+      '导出内容含字段与审批节点，可迁移到其他设备',
+    ),
+  ])
 }
 
 export async function vFTpl() {
-  if (await openDesign()) drawList()
-}
-
-function drawList() {
-  drawPage(
+  if (!(await openDesign())) return
+  drawPage(() => [
     { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
     html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
     adding('+ 新增单据类型', addTemplate),
     note(
       '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
     ),
-  )
+  ])
 }
 
 function listCard(template: Template) {
@@ -88,7 +82,7 @@ function listCard(template: Template) {
     (await confirmSheet(`确定删除单据类型「${name}」？`, [
       `含 ${fields.length} 个字段配置`,
       '已提交的审批单不受影响',
-    ])) && saveDesign(apiPost('/approval/template/delete', { id }), `已删除单据类型：${name}`, drawList)
+    ])) && saveDesign(apiPost('/approval/template/delete', { id }), `已删除单据类型：${name}`)
   return card(
     name,
     fieldStack(
@@ -97,7 +91,7 @@ function listCard(template: Template) {
     ),
     links(
       `${fields.length} 个字段`,
-      link('重命名', () => renameTemplate(template, words, drawList)),
+      link('重命名', () => renameTemplate(template, words)),
       link('删除', remove),
     ),
   )
@@ -105,7 +99,7 @@ function listCard(template: Template) {
 
 async function addTemplate() {
   const name = (await askText('新单据类型名称（如 采购申请）'))?.trim()
-  if (name) await saveDesign(apiPost('/approval/template/add', { name }), `已新增单据类型：${name}`, drawList)
+  if (name) await saveDesign(apiPost('/approval/template/add', { name }), `已新增单据类型：${name}`)
 }
 
 interface Words {
@@ -114,13 +108,9 @@ interface Words {
   after?: string
 }
 
-async function renameTemplate(
-  { id, name: oldName }: Template,
-  { question, taken, after = '' }: Words,
-  draw: () => void,
-) {
+async function renameTemplate({ id, name: oldName }: Template, { question, taken, after = '' }: Words) {
   const name = (await askText(question, oldName))?.trim()
   if (!name || name === oldName) return
   if (TEMPLATES.some((other) => other.name === name)) return say(taken)
-  await saveDesign(apiPost('/approval/template/rename', { id, name }), `已重命名为：${name}${after}`, draw)
+  await saveDesign(apiPost('/approval/template/rename', { id, name }), `已重命名为：${name}${after}`)
 }

@@ -36,7 +36,6 @@ export async function shImportOpen(site_id = 0): Promise<void> {
     // The field's text has lost the blanks at its ends, of which a leading tab would be an empty first cell.
     read = readSheet(document.querySelector<HTMLTextAreaElement>('#shImport textarea')?.value ?? '')
     preview = read ? previewOf(read) : callout('至少需要表头行 + 1 行数据', 'red')
-    box.redraw()
   }
 
   async function chooseFile() {

@@ -16,34 +16,36 @@ import { to, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { sendAfterAsking } from '../../merchant-orders'
 import { shImportOpen } from './import'
-import { type Around, type Body, office, pictureField } from '../office'
+import { type Body, office, pictureField } from '../office'
 import { editRecipe } from './recipes'
 
 /** The product in the form, which is filled from it whenever the tab opens. 0 stands for a new one. */
 let editedId = 0
 
-interface Tab extends Around {
+interface Tab {
   categories: Category[]
-  /** The form as it was begun, so that a redraw keeps what was typed. */
+  /** The form as it was begun, so that it keeps what was typed. */
   editor?: { product?: Product; fields: ReturnType<typeof productForm> }
 }
 
-export function productsTab(around: Around): Body<Catalogue> {
-  const tab: Tab = { ...around, categories: [] }
+export function productsTab(): Body<Catalogue> {
+  const tab: Tab = { categories: [] }
   return {
     load: () => apiGet('/shop/products'),
     content({ categories, products }, shop) {
       if (!shop)
         return empty('请先在「店铺」里创建店铺', button('创建店铺', to('vShop', 'site'), 'small main'))
       tab.categories = categories
+      const edited = products.find(({ id }) => id === editedId)
+      if (!tab.editor || tab.editor.product?.id !== edited?.id) edit(tab, edited)
       const importHere = () => shImportOpen(shop.id)
-      return [
+      return () => [
         actions(
           may('shop.edit') && button('📥 批量导入', importHere),
           button('⬇ 导到平台', () => chooseExport(shop)),
           may('store.view') && button('📦 原料库存', to('vStoreStock')),
         ),
-        may('shop.edit') && productCard(tab, products, shop.id),
+        may('shop.edit') && productCard(tab, shop.id, !products.length),
         card(
           '分类',
           html`<div class="buttons">
@@ -60,27 +62,22 @@ export function productsTab(around: Around): Body<Catalogue> {
   }
 }
 
-function edit(tab: Tab, id: number) {
-  editedId = id
-  tab.editor = undefined
+function edit(tab: Tab, product?: Product) {
+  editedId = product?.id ?? 0
+  tab.editor = { product, fields: productForm(() => tab.categories, product) }
 }
 
-function productCard(tab: Tab, products: Product[], shop: number) {
-  const chosen = products.find(({ id }) => id === editedId)
-  if (!tab.editor || tab.editor.product?.id !== chosen?.id)
-    tab.editor = { product: chosen, fields: productForm(() => tab.categories, chosen) }
-  const { product, fields } = tab.editor
+function productCard(tab: Tab, shop: number, isFirst: boolean) {
+  const { product, fields } = tab.editor!
   const view = fields.view(product ? '保存修改' : '添加商品', () =>
     saved(apiPost('/shop/product/save', productBody(fields, shop, product)), {
       alert: true,
-      next: () => (edit(tab, 0), redraw()),
+      next: () => (edit(tab), redraw()),
     }),
   )
   // Folded, the form leaves the first view to the products.
   const title = product ? '编辑商品' : '新增商品'
-  return html`<div data-record=${recordKey(product?.id)}>
-    ${fold(title, view, !!product || !products.length)}
-  </div>`
+  return html`<div data-record=${recordKey(product?.id)}>${fold(title, view, !!product || isFirst)}</div>`
 }
 
 function productBody(fields: ReturnType<typeof productForm>, shop: number, product?: Product) {
@@ -109,7 +106,7 @@ function productRow(tab: Tab, product: Product) {
     buttons: [
       button('配方', () => editRecipe(product), 'small'),
       may('shop.edit') && [
-        button('编辑', () => (edit(tab, id), tab.draw(), scrollTo(0, 0)), 'small'),
+        button('编辑', () => (edit(tab, product), scrollTo(0, 0)), 'small'),
         button('删', () => sendAfterAsking('删除该商品？', remove), 'small danger'),
       ],
     ],

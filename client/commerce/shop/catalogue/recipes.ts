@@ -95,9 +95,9 @@ async function addMaterial(recipe: Recipe, box: Layer) {
   }
   const picker = sheet(
     '选择原料',
-    (box) =>
+    () =>
       html`<div class="stacked">
-        ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
+        ${search(query, '搜索', (text) => (query = text))}
         ${rows(
           list.filter(({ name }) => isFound(query, name)),
           (item) => row({ title: item.name, end: `${item.qty}${item.unit}`, open: () => pick(item) }),

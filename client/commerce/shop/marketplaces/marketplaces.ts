@@ -73,7 +73,7 @@ function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceA
     note: field.text('备注（选填）', { value: account?.note, hint: '如：主店账号、负责人' }),
   })
   let message: View
-  const tell = (view: View) => ((message = view), box.redraw())
+  const tell = (view: View) => (message = view)
 
   async function save() {
     const edit = keys.edit((values) => ({ ...values, app_secret: values.app_secret.trim() }))

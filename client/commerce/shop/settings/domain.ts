@@ -7,12 +7,12 @@ import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office, shopAddress } from '../office'
 
-export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
+export function domainPage({ open }: Around): Body<{ ip: string }> {
   const entry = form({
     domain: field.text('域名', { required: '请输入域名', hint: '输入你的域名，如 example.com' }),
   })
   let result: View
-  const tell = (view: View) => ((result = view), draw())
+  const tell = (view: View) => (result = view)
 
   const save = (typed: { domain: string }) =>
     saved(apiPost('/shop/domain/set', { ...typed, site_id: office.shop?.id }), {
@@ -76,24 +76,26 @@ export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
 
   return {
     load: () => apiGet('/shop/domain/server'),
-    content: ({ ip }, shop) => [
-      card(
-        '🌐 绑定独立域名',
-        html`<div class="stacked">
-          <p class="note">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
-          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : may('shop.edit') && entry.view('保存域名', save)}
-        </div>`,
-      ),
-      shop?.domain && pointing(ip),
-      card(
-        '说明',
-        notes(
-          '域名需自己购买（阿里云/腾讯云约 30-60 元/年）',
-          '配置好解析后点「一键配置」，系统自动申请免费 SSL 证书',
-          '证书 90 天有效，到期前需重新配置',
-          `不绑域名也能用：${shopAddress(shop?.slug)}`,
+    content:
+      ({ ip }, shop) =>
+      () => [
+        card(
+          '🌐 绑定独立域名',
+          html`<div class="stacked">
+            <p class="note">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
+            ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : may('shop.edit') && entry.view('保存域名', save)}
+          </div>`,
         ),
-      ),
-    ],
+        shop?.domain && pointing(ip),
+        card(
+          '说明',
+          notes(
+            '域名需自己购买（阿里云/腾讯云约 30-60 元/年）',
+            '配置好解析后点「一键配置」，系统自动申请免费 SSL 证书',
+            '证书 90 天有效，到期前需重新配置',
+            `不绑域名也能用：${shopAddress(shop?.slug)}`,
+          ),
+        ),
+      ],
   }
 }

@@ -37,7 +37,9 @@ export async function vFaultKB() {
     saved(apiPost('/device/knowledge/save', values), { alert: true, done: '已添加知识条目' }),
   )
 
-  function draw() {
+  let typed = searched
+  const find = () => (searched = typed)
+  drawPage(() => {
     const all = FAULT_KNOWLEDGE.toReversed()
     const cats = [...new Set(all.map(({ cat }) => cat))]
     const shown = all.filter(
@@ -45,22 +47,21 @@ export async function vFaultKB() {
         (!shownCategory || cat === shownCategory) && isFound(searched, fault, cause, solution),
     )
     const filters = [['', '全部'] as const, ...asOptions(cats)]
-    drawPage(
+    return [
       { back: toHome(), title: '📚 故障知识库', sub: '常见故障 · 原因 · 处理方案' },
       kpisInLine(
         kpi('知识条目', all.length, '条', '累计'),
         kpi('覆盖分类', cats.length, '类', '设备类型'),
         kpi('当前筛选', shown.length, '条', shownCategory || '全部'),
       ),
-      html`<div class="search-line" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
-        ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
+      html`<div class="search-line" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && find()}>
+        ${search(typed, '搜索故障/原因/方案', (text) => (typed = text))}${button('搜索', find)}
       </div>`,
-      chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
+      chips<string>(filters, shownCategory, (cat) => (shownCategory = cat)),
       rows(shown, entryRow, empty('无匹配条目', all.length ? undefined : begunBy('device.edit'))),
       may('device.edit') && [addingBelow('＋ 新增知识'), card('新增知识', adding)],
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function entryRow(entry: Entry) {

@@ -10,6 +10,7 @@ import {
   empty,
   fold,
   locked,
+  page,
   panel,
   type View,
   toast,
@@ -21,9 +22,9 @@ import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
 import { leading } from '../../../shell/words/hints'
 import { may, whyNot } from '../../../shell/session/user'
 import { device } from '../../../shell/storage/device'
-import { chosenHere, drawPage, here, newest, screenNow, show, to } from '../../../shell/routing/routing'
+import { chosenHere, drawScreen, here, newest, show, to } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
-import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
+import { type Chat, CHATS, loadChats, markRead, openChat, saveChats } from '../chats'
 import { dayText } from '../days'
 import { fetchNews, clearChat, fault, findEverywhere, fetchMessages } from '../receiving'
 import { loadAllMessages, type Message, MESSAGES } from '../messages'
@@ -38,18 +39,16 @@ let elsewhere: Hit[] | null | undefined
 
 export async function vChatList() {
   sought = chosenHere({ query: '' })
-  followChats(draw)
   await here(loadChats())
-  draw()
+  drawScreen(messageTab)
   void fetchNews()
   await here(Promise.all([loadServerNotices(), loadWaitingVisits(), loadInbox()]))
-  draw()
 }
 
-function draw() {
+function messageTab() {
   const mayRead = may('chat.view')
   const unread = mayRead ? sum(CHATS, (chat) => chat.unread) : 0
-  drawPage(
+  return page(
     { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
     fault && mayRead && callout(html`${fault}，显示的是本机保存的消息 ${link('重试', fetchNews)}`, 'amber'),
     mayRead && search(sought.query, '搜索消息 / 文件', searchFor),
@@ -59,7 +58,7 @@ function draw() {
           ways(),
           visitsToDecide(),
           newestNotices(),
-          circulatedCards(draw),
+          circulatedCards(),
           approvalChatItem(),
           mayRead ? chatList() : locked(whyNot('chat.view')),
         ],
@@ -149,7 +148,6 @@ export function chatMenu(chat: Chat) {
     Object.assign(chat, change)
     void saveChats()
     toast(done)
-    draw()
   }
   menu(name, [
     pinned
@@ -164,14 +162,12 @@ export function chatMenu(chat: Chat) {
 }
 
 async function readHere(chat: Chat) {
-  const stillShown = screenNow()
   if (chat.ckey) {
     const reply = await fetchMessages(chat, true)
     if (!reply.ok) return toast(reply.msg || '操作失败', false)
   }
   markRead(chat)
   toast('已标为已读')
-  if (stillShown()) draw()
 }
 
 function confirmDelete(chat: Chat) {
@@ -184,29 +180,23 @@ function confirmDelete(chat: Chat) {
 }
 
 async function deleteChat(chat: Chat, box: Layer) {
-  const stillShown = screenNow()
   if (!(await clearChat(chat))) return
   const at = CHATS.indexOf(chat)
   if (at >= 0) CHATS.splice(at, 1)
   void saveChats()
   box.close()
   toast('已删除会话')
-  if (stillShown()) draw()
 }
 
 async function searchFor(text: string) {
   sought.query = text
   elsewhere = undefined
-  draw()
   const wanted = text.trim()
   if (!wanted) return
   await here(loadAllMessages(CHATS.map(({ id }) => id)))
-  draw()
   if (!CHATS.some(({ ckey }) => ckey)) return
   const found = await newest('messages', findEverywhere(wanted))
-  if (sought.query !== text) return
-  elsewhere = found ?? null
-  draw()
+  if (sought.query === text) elsewhere = found ?? null
 }
 
 /** As many of each kind are drawn. */

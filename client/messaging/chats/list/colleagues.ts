@@ -1,10 +1,10 @@
 /** "同事聊天": the colleagues, and the chats with them that go on. */
-import { html, card, locked } from '../../../kit/page'
+import { html, card, locked, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/records'
 import { may, whyNot } from '../../../shell/session/user'
-import { drawPage, here, show } from '../../../shell/routing/routing'
+import { drawPage, drawScreen, here, show } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
-import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, followChats, myId } from '../chats'
+import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, myId } from '../chats'
 import { fetchChats } from '../receiving'
 import './chat-list.css'
 
@@ -12,16 +12,15 @@ const HEAD = { back: ['返回', () => show('vChatList')] as const, title: '同�
 
 export async function vCorpChats() {
   if (!may('chat.view')) return drawPage(HEAD, locked(whyNot('chat.view')))
-  followChats(draw)
   await here(loadChats())
-  draw()
+  drawScreen(people)
   await fetchChats()
 }
 
-function draw() {
+function people() {
   const going = CHATS.filter(({ ckey, last }) => ckey && last)
   const others = COLLEAGUES.filter(({ id }) => id !== myId())
-  drawPage(
+  return page(
     HEAD,
     card(
       '进行中的会话',

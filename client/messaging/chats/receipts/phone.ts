@@ -3,6 +3,7 @@ import type { DataOf, Reply } from '../../../../api/contract'
 import type { Reader } from '../../../../api/messaging/chat-tools'
 import { html, actions, button, callout } from '../../../kit/page'
 import { layer } from '../../../kit/dialogs'
+import { drawAgain } from '../../../kit/following'
 import { pause } from '../../../kit/pause'
 
 export type Reaching = (person: Reader) => Promise<Reply<DataOf<'POST /corp/remind/phone'>>>
@@ -86,6 +87,6 @@ function progressBox(title: string, status: string, preview: string, close: stri
       </div>`,
     { id: 'reminding', as: 'box', closed: () => ((isClosed = true), closed?.()) },
   )
-  const tell = (now: string) => ((status = now), box.redraw())
+  const tell = (now: string) => ((status = now), drawAgain())
   return { lines, tell, close: box.close, isClosed: () => isClosed }
 }

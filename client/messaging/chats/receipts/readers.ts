@@ -7,7 +7,7 @@ import { say } from '../../../kit/dialogs'
 import { logAudit } from '../../../shell/session/audit'
 import { myName } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { type Chat, chatsChanged } from '../chats'
+import type { Chat } from '../chats'
 import { membershipOf } from '../demo-groups'
 import { saveMessages, type Message } from '../messages'
 
@@ -50,7 +50,6 @@ async function demoRemind(chat: Chat, message: Message, way: Remind['way']) {
   if (way === 'quick' || way === 'app') {
     message.readN = Math.min(message.total!, message.readN! + people.length)
     void saveMessages(chat.id, message)
-    chatsChanged()
     logAudit(chat.type === '单聊' ? '单聊催读' : '群消息催读', `${chat.name} 提醒${people.length}人`)
   }
   return { people, unread: unread.length }

@@ -1,8 +1,9 @@
 /** Having the back end write down what a voice message says. The text stays on this device. */
+import { drawAgain } from '../../../kit/following'
 import { toBase64 } from '../../../kit/base64'
 import { say } from '../../../kit/dialogs'
 import { apiPost, settled } from '../../../shell/requests/rest'
-import { type Chat, chatsChanged } from '../chats'
+import type { Chat } from '../chats'
 import { saveMessages, type Message } from '../messages'
 import { blobToWav } from './wav'
 
@@ -13,14 +14,13 @@ export async function voiceToText(chat: Chat, message: Message) {
   const { blob, objUrl } = message.file ?? {}
   if (!blob && !objUrl) return say('这条语音没有音频数据（演示消息或未录音）')
   transcribing.add(message)
-  chatsChanged()
   const { text, msg } = await recognised(blob ?? objUrl!)
   transcribing.delete(message)
   if (text && !message.recalled) {
     message.txt = text
     void saveMessages(chat.id, message)
   }
-  chatsChanged()
+  drawAgain()
   if (!text) await say(`识别失败：${msg || '请重试'}`)
 }
 

@@ -1,4 +1,5 @@
 /** How each kind of message looks. */
+import { drawAgain } from '../../../kit/following'
 import { type TemplateResult } from 'lit-html'
 import { html, link, type View, toast } from '../../../kit/page'
 import { tag } from '../../../kit/records'
@@ -8,7 +9,7 @@ import { previewImg } from '../../../kit/pictures'
 import { unsaved } from '../../../shell/storage/unsaved'
 import { avatar } from '../../avatar'
 import { canPreview, downloadFile, previewFileOf } from './chat-files'
-import { type Chat, chatsChanged } from '../chats'
+import type { Chat } from '../chats'
 import { dayOf, dayText } from '../days'
 import { beginChoosing, toggleChosen, selection } from './forwarding'
 import { isOwn, type Attachment, type Message } from '../messages'
@@ -251,7 +252,7 @@ function playVoice(message: Message) {
     if (playing?.audio !== audio) return
     audio.pause()
     playing = undefined
-    chatsChanged()
+    drawAgain()
     if (fault) toast(fault, false)
   }
   playing = { message, audio }
@@ -259,5 +260,4 @@ function playVoice(message: Message) {
   audio.addEventListener('error', () => rest('语音无法播放'))
   audio.play().catch(() => rest('语音无法播放'))
   leaving(() => rest())
-  chatsChanged()
 }

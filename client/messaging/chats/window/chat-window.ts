@@ -2,6 +2,7 @@
  * The chat window. Its element lives as long as its chat is shown, whatever draws the view again: a draft, an
  * unfinished Chinese word and the place where the user reads stay as they are.
  */
+import { drawAgain } from '../../../kit/following'
 import { render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -14,7 +15,7 @@ import { may } from '../../../shell/session/user'
 import { drawGone, drawScreen, here, leaving, screenNow, show } from '../../../shell/routing/routing'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
-import { type Chat, chatOnScreen, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
+import { type Chat, chatOnScreen, CHATS, markRead, mentionIn, type Sought } from '../chats'
 import { wayOf } from '../delivery'
 import { fetchNews, fetchOlder } from '../receiving'
 import { endChoosing, forwardChosen, toggleChoosing, selection } from './forwarding'
@@ -77,11 +78,9 @@ async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
     // What it announces is read here, and it would cover the way back.
     document.querySelector('.new-message')?.remove()
   }
-  followChats(draw)
   leaving(() => observer.disconnect())
   await here(openMessages(chat.id))
-  draw()
-  if (!isOpen) drawScreen(chatWindow)
+  if (!isOpen) drawScreen(() => (draw(), chatWindow))
   const log = logOf()
   observer.observe(log)
   observer.observe(log.firstElementChild!)
@@ -89,7 +88,7 @@ async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
   if (!isOpen && sought) void leadTo(chat, sought)
   // A touch keyboard would cover half of what was said.
   if (!isOpen && matchMedia('(pointer: fine)').matches) chatWindow.querySelector('textarea')!.focus()
-  void contentsRestored().then(draw)
+  void contentsRestored().then(drawAgain)
   void loadListedWords()
   void fetchNews()
 }

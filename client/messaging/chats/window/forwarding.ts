@@ -1,11 +1,12 @@
 /** Choosing several messages of a chat, and sending them on to another. */
+import { drawAgain } from '../../../kit/following'
 import { html, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { here } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
-import { type Chat, chatsChanged, keyWith } from '../chats'
+import { type Chat, keyWith } from '../chats'
 import { fetchChats } from '../receiving'
 import type { Message } from '../messages'
 
@@ -15,19 +16,18 @@ export let selection: Set<Message> | undefined
 export function beginChoosing(first?: Message) {
   selection = new Set(first && [first])
   navigator.vibrate?.(15)
-  chatsChanged()
+  drawAgain()
 }
 
 export function endChoosing() {
   selection = undefined
-  chatsChanged()
+  drawAgain()
 }
 
 export const toggleChoosing = () => (selection ? endChoosing() : beginChoosing())
 
 export function toggleChosen(message: Message) {
   if (!selection?.delete(message)) selection?.add(message)
-  chatsChanged()
 }
 
 export async function forwardChosen({ ckey = '' }: Chat, chosen: Message[]) {

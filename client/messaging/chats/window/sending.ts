@@ -1,4 +1,5 @@
 /** What the user does in a chat: texts, mentions, files, code, places, and taking a message back. */
+import { drawAgain } from '../../../kit/following'
 import { askText, menu, say } from '../../../kit/dialogs'
 import { fmtSize } from '../../../kit/file-kinds'
 import { chooseFiles } from '../../../kit/files'
@@ -10,7 +11,7 @@ import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/session/user'
 import { apiPost, settled } from '../../../shell/requests/rest'
 import { downloadFile } from './chat-files'
-import { type Chat, chatsChanged, saveChats } from '../chats'
+import { type Chat, saveChats } from '../chats'
 import { resend, send } from '../delivery'
 import { isOwn, dropContent, makeRecalled, type Message, MESSAGES } from '../messages'
 import { isTooLarge } from '../../uploads'
@@ -35,12 +36,11 @@ export async function sendText(chat: Chat) {
   if (!text) return
   // The field is free for the next message at once.
   setDraft(chat, '')
-  chatsChanged()
   const hits = await listedWordsIn(text)
   if (!hits.length) return send(chat, { t: text, at: mentionsIn(text) })
   if (await askForRelease(chat, text, hits)) return
   setDraft(chat, [text, chat.draft].filter(Boolean).join('\n'))
-  chatsChanged()
+  drawAgain()
 }
 
 /** Tries a refused message again. One that the back end refused for a listed word is offered for release instead. */
@@ -69,7 +69,6 @@ export function chooseMention(chat: Chat) {
 
 function insertAt(chat: Chat, name: string) {
   setDraft(chat, `${chat.draft ?? ''}@${name} `)
-  chatsChanged()
   document.querySelector<HTMLElement>('.chat textarea')?.focus()
 }
 
@@ -149,7 +148,6 @@ async function recall(chat: Chat, message: Message) {
   void dropContent(chat.id, message)
   makeRecalled(message)
   void keepWritten(chat, message)
-  chatsChanged()
 }
 
 /** Removes a message from this device alone. */
@@ -160,5 +158,5 @@ async function deleteMessage(chat: Chat, message: Message) {
   if (message.id) chat.deleted = [...(chat.deleted ?? []), message.id]
   void saveChats()
   await Promise.all([dropContent(chat.id, message), keepWritten(chat, message)])
-  chatsChanged()
+  drawAgain()
 }

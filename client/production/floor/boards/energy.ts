@@ -18,44 +18,42 @@ export async function vEnergyBoard() {
     apiGet('/floor/shifts?energy=1'),
   )
   const total = (figure: 'cost' | 'kwh' | 'air' | 'hours') => fmt(round(sum(bySteps, (step) => step[figure])))
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回作业台账', 'vShiftLedger'),
-        title: '⚡ 能耗看板',
-        sub: '按在岗时长自动核算 · 电 / 风 / 热',
-      },
-      kpis(
-        kpi('能耗成本', yuan(round(sum(bySteps, ({ cost }) => cost))), '', '合计'),
-        kpi('用电量', total('kwh'), 'kWh', '自动'),
-        kpi('风机风量', total('air'), 'm³', '自动'),
-        kpi('在岗总时长', total('hours'), '小时', '累计'),
-      ),
-      card(
-        '按工序',
-        table(bySteps, [
-          ['工序', ({ name }) => name],
-          ['人次', ({ shifts }) => shifts, 'n'],
-          ['时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
-          ['电', ({ kwh }) => `${fmt(kwh)} kWh`, 'n'],
-          ['风', ({ air }) => `${fmt(air)} m³`, 'n'],
-          ['成本', ({ cost }) => yuanWithCents(cost), 'sum'],
-        ]),
-      ),
-      card(
-        '按人',
-        table(byWorkers, [
-          ['人员', ({ name }) => name],
-          ['人次', ({ shifts }) => shifts, 'n'],
-          ['在岗时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
-          ['能耗成本', ({ cost }) => yuanWithCents(cost), 'n'],
-        ]),
-      ),
-      heading('能耗明细'),
-      shifts.list.length ? shifts.list.map(shiftCard) : panel(empty('还没有能耗数据，下工上报后自动生成')),
-      older(shifts, (before) => apiGet(`/floor/shifts?energy=1&before=${before}`), draw),
-    )
-  draw()
+  drawPage(() => [
+    {
+      back: backTo('返回作业台账', 'vShiftLedger'),
+      title: '⚡ 能耗看板',
+      sub: '按在岗时长自动核算 · 电 / 风 / 热',
+    },
+    kpis(
+      kpi('能耗成本', yuan(round(sum(bySteps, ({ cost }) => cost))), '', '合计'),
+      kpi('用电量', total('kwh'), 'kWh', '自动'),
+      kpi('风机风量', total('air'), 'm³', '自动'),
+      kpi('在岗总时长', total('hours'), '小时', '累计'),
+    ),
+    card(
+      '按工序',
+      table(bySteps, [
+        ['工序', ({ name }) => name],
+        ['人次', ({ shifts }) => shifts, 'n'],
+        ['时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
+        ['电', ({ kwh }) => `${fmt(kwh)} kWh`, 'n'],
+        ['风', ({ air }) => `${fmt(air)} m³`, 'n'],
+        ['成本', ({ cost }) => yuanWithCents(cost), 'sum'],
+      ]),
+    ),
+    card(
+      '按人',
+      table(byWorkers, [
+        ['人员', ({ name }) => name],
+        ['人次', ({ shifts }) => shifts, 'n'],
+        ['在岗时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
+        ['能耗成本', ({ cost }) => yuanWithCents(cost), 'n'],
+      ]),
+    ),
+    heading('能耗明细'),
+    shifts.list.length ? shifts.list.map(shiftCard) : panel(empty('还没有能耗数据，下工上报后自动生成')),
+    older(shifts, (before) => apiGet(`/floor/shifts?energy=1&before=${before}`)),
+  ])
 }
 
 function shiftCard({ step, by, in: from, out, energy }: Shift) {

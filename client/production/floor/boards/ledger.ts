@@ -26,32 +26,30 @@ export async function vShiftLedger() {
     apiGet('/floor/shifts'),
     apiGet('/floor/picks'),
   )
-  const draw = (): void =>
-    drawPage(
-      { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
-      kpis(
-        kpi('当前在岗', ON_DUTY.length, '人', '实时'),
-        kpi('今日上工', fmt(totals.today), '人次', '累计'),
-        kpi('已下工', fmt(totals.closed), '人次', '完成'),
-        kpiOf('累计产出', made(totals.outQty), '下工上报'),
-      ),
-      kpis(
-        kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
-        kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
-        kpi('能耗成本', yuanWithCents(totals.energyCost), '元', '自动计算'),
-        kpi('涉及工序', totals.steps, '道', '去重'),
-        kpi('上工人数', totals.workers, '人', '去重'),
-      ),
-      buttons(
-        button('⚡ 能耗看板（电 / 风 / 热 自动核算）', to('vEnergyBoard')),
-        button('⏰ 在岗超时提醒（未下工检查）', to('vStepOvertime')),
-      ),
-      card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
-      older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
-      card('领料单汇总', table(requests.list, [...PICK_COLUMNS, ['状态', pickTag]])),
-      older(requests, (before) => apiGet(`/floor/picks?before=${before}`), draw),
-    )
-  draw()
+  drawPage(() => [
+    { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
+    kpis(
+      kpi('当前在岗', ON_DUTY.length, '人', '实时'),
+      kpi('今日上工', fmt(totals.today), '人次', '累计'),
+      kpi('已下工', fmt(totals.closed), '人次', '完成'),
+      kpiOf('累计产出', made(totals.outQty), '下工上报'),
+    ),
+    kpis(
+      kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
+      kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
+      kpi('能耗成本', yuanWithCents(totals.energyCost), '元', '自动计算'),
+      kpi('涉及工序', totals.steps, '道', '去重'),
+      kpi('上工人数', totals.workers, '人', '去重'),
+    ),
+    buttons(
+      button('⚡ 能耗看板（电 / 风 / 热 自动核算）', to('vEnergyBoard')),
+      button('⏰ 在岗超时提醒（未下工检查）', to('vStepOvertime')),
+    ),
+    card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
+    older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`)),
+    card('领料单汇总', table(requests.list, [...PICK_COLUMNS, ['状态', pickTag]])),
+    older(requests, (before) => apiGet(`/floor/picks?before=${before}`)),
+  ])
 }
 
 function shiftRow(shift: Shift) {

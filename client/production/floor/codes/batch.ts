@@ -16,10 +16,8 @@ export async function vQrBatch() {
   const files = downloads()
   const tick = (routings: readonly { code: string }[], ticked: boolean) => {
     for (const { code } of routings) TICKED.set(code, ticked)
-    draw()
   }
-
-  function draw() {
+  drawPage(() => {
     const chosen = [...TICKED].flatMap(([code, ticked]) => (ticked && routingOf(code)) || [])
     const pages = pagesOf(chosen)
     const exporting = button(
@@ -27,7 +25,7 @@ export async function vQrBatch() {
       () => files.dlQrBatchPdf(chosen),
       chosen.length ? 'main' : '',
     )
-    drawPage(
+    return [
       {
         back: backTo('返回工艺路线', 'vRouting'),
         title: '📄 批量导出工序码',
@@ -63,7 +61,6 @@ export async function vQrBatch() {
       ),
       files.panel(),
       actionBar(exporting),
-    )
-  }
-  draw()
+    ]
+  })
 }

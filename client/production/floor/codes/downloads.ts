@@ -3,7 +3,8 @@ import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { html, actions, button, card, note, type View, toast } from '../../../kit/page'
 import { $ } from '../../../kit/dom'
-import { type Parts, part } from '../../../kit/drawing'
+import { part } from '../../../kit/drawing'
+import { drawAgain } from '../../../kit/following'
 import { saveLink } from '../../../kit/files'
 import { qrPngDataUrl } from '../../../kit/qr'
 import { stepTitle } from '../labels'
@@ -12,13 +13,12 @@ import { pdfFromCanvases } from './pdf'
 
 /** One for each opening of a screen, which draws `panel()` last. */
 export function downloads() {
-  const parts: Parts = new Set()
   let result: View
 
   function showResult(title: string, body: View) {
     result = html`<div class="floor-result">${card(title, body)}</div>`
-    for (const draw of parts) draw()
-    $('.floor-result')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    drawAgain()
+    setTimeout(() => $('.floor-result')?.scrollIntoView({ behavior: 'smooth', block: 'center' }))
   }
 
   function offerPng(address: string, name: string, tip: View) {
@@ -63,7 +63,7 @@ export function downloads() {
   }
 
   return {
-    panel: () => part(() => result, parts),
+    panel: () => part(() => result),
 
     dlStepQR(routing: Routing, step: RoutingStep) {
       const code = stepCode(routing.code, step)

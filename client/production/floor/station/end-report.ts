@@ -64,7 +64,6 @@ function drawReport(
     computed,
     ({ item }) => `${item} 用量`,
     ({ qty }) => qty,
-    draw,
   )
 
   const submitReport = () =>
@@ -101,9 +100,9 @@ function drawReport(
       ['金额', ({ cost }) => (cost ? yuan(cost) : '—'), 'sum'],
     ])
 
-  function draw() {
+  drawPage(() => {
     const energy = estimatedEnergy(step, energyHours, used.values())
-    drawPage(
+    return [
       { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
       callout(
         `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
@@ -131,9 +130,8 @@ function drawReport(
           ),
         ),
       button('提交下工上报', submitReport, 'main'),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function receipt({ routing, step }: Station, name: string, ended: EndedShift) {

@@ -53,28 +53,25 @@ export async function vStepPick(code: string) {
       ['仓库', (input) => whOf(stockOf(input).wh).name],
       ['库存', (input) => stockCell(stockOf(input)), 'n'],
     ])
-
-  const draw = (): void =>
-    drawPage(
-      { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
-      callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
-      step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
-      who.panel('提交领料单（推给仓管）', requestPick),
-      card(
-        '我的领料单',
-        rows(
-          requests.list,
-          (each) =>
-            row({
-              key: each.no,
-              title: each.no,
-              mark: pickTag(each),
-              text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],
-            }),
-          '暂无领料单',
-        ),
+  drawPage(() => [
+    { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
+    callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
+    step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
+    who.panel('提交领料单（推给仓管）', requestPick),
+    card(
+      '我的领料单',
+      rows(
+        requests.list,
+        (each) =>
+          row({
+            key: each.no,
+            title: each.no,
+            mark: pickTag(each),
+            text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],
+          }),
+        '暂无领料单',
       ),
-      older(requests, (before) => apiGet(`${path}&before=${before}`), draw),
-    )
-  draw()
+    ),
+    older(requests, (before) => apiGet(`${path}&before=${before}`)),
+  ])
 }

@@ -35,19 +35,14 @@ interface Loaded {
   today: { rows: ProcessLog[] }
 }
 
-interface Page {
-  draw(): void
-  /** Reads who is on duty, and what they have been given, and draws the page again. */
-  lookAgain(): Promise<void>
-}
-
 type Work = ReturnType<typeof workForm>
 /** The column in which the user says how much of each material was used up. */
 type Picked = ReturnType<typeof quantities<StepInput>>
 
-export function quickReport(loaded: Loaded, page: Page) {
+/** `lookAgain` reads who is on duty, and what they have been given. */
+export function quickReport(loaded: Loaded, lookAgain: () => Promise<unknown>) {
   const { step } = loaded.station
-  const work = workForm(loaded, page)
+  const work = workForm(loaded)
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,
@@ -74,12 +69,12 @@ export function quickReport(loaded: Loaded, page: Page) {
           materials(loaded, work, picked),
         ),
       ),
-      button('提交报工并领料', () => submitReport(loaded, page, work, picked), isNext ? 'main' : ''),
+      button('提交报工并领料', () => submitReport(loaded, lookAgain, work, picked), isNext ? 'main' : ''),
     ],
   }
 }
 
-function workForm(loaded: Loaded, page: Page) {
+function workForm(loaded: Loaded) {
   const { routing, step } = loaded.station
   const place = { rt: routing.code, stepId: step.id }
   const work = form(
@@ -94,10 +89,7 @@ function workForm(loaded: Loaded, page: Page) {
       ),
       wo: orderField(() => loaded.orders),
     },
-    ({ worker }) => {
-      atDevice.worker = worker
-      page.draw()
-    },
+    ({ worker }) => (atDevice.worker = worker),
   )
   return work
 }
@@ -161,7 +153,7 @@ function materials(loaded: Loaded, work: Work, picked: Picked) {
   ])
 }
 
-const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
+const submitReport = (loaded: Loaded, lookAgain: () => Promise<unknown>, work: Work, picked: Picked) =>
   work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
     const { station, newest } = loaded
     const { routing, step, code } = station
@@ -171,7 +163,7 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     if (!isLost('/floor/quick-report')) {
       const { data: now } = await here(loadOrdersAt(code))
       if (now.length) loaded.orders = now
-      await page.lookAgain()
+      await lookAgain()
     }
     if (shown !== String(picked.values())) return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
     const inputs = picked.read()
@@ -188,7 +180,6 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
         if (loaded.orders.length) return
         loaded.orders = (await here(loadOrdersAt(code))).data
         work.set({ wo: orderPreset(loaded.orders) })
-        page.draw()
       },
     })
   })

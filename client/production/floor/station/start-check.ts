@@ -63,36 +63,32 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
       next: () => (formSaved(), show('vStepScan', code)),
     })
   const check = (title: string, at: number) =>
-    row({ title, ticked: env[at], open: () => ((env[at] = !env[at]), draw()) })
+    row({ title, ticked: env[at], open: () => (env[at] = !env[at]) })
   const way = (each: DutyMode, title: string, text: string) =>
-    row({ title, text, ticked: mode === each, open: () => ((mode = each), draw()) })
-
-  function draw() {
-    drawPage(
-      {
-        back: backToStep(code),
-        title: '开工检查',
-        sub: `${routing.prod} · ${step.name} · ${nameOf(worker)}`,
-      },
-      card('① 岗位环境检查', rows(START_CHECKS, check)),
-      card(
-        '② 在岗方式',
-        stack(
-          rows([
-            way('专职', '专职在岗', `只干这一道，占本工序名额（${mostWorkers(step)} 人）`),
-            way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
-          ]),
-          deviceWarning(code),
-        ),
+    row({ title, text, ticked: mode === each, open: () => (mode = each) })
+  drawPage(() => [
+    {
+      back: backToStep(code),
+      title: '开工检查',
+      sub: `${routing.prod} · ${step.name} · ${nameOf(worker)}`,
+    },
+    card('① 岗位环境检查', rows(START_CHECKS, check)),
+    card(
+      '② 在岗方式',
+      stack(
+        rows([
+          way('专职', '专职在岗', `只干这一道，占本工序名额（${mostWorkers(step)} 人）`),
+          way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
+        ]),
+        deviceWarning(code),
       ),
-      card('③ 线边库物资齐套检查', materials(step.ins, broughtBy)),
-      isCovered
-        ? callout('✓ 环境与物料检查通过，可以开工', 'green')
-        : callout('⚠ 物料不足，请先补料再开工', 'red'),
-      button('确认检查 · 上工打卡', checkIn, isCovered ? 'main' : ''),
-    )
-  }
-  draw()
+    ),
+    card('③ 线边库物资齐套检查', materials(step.ins, broughtBy)),
+    isCovered
+      ? callout('✓ 环境与物料检查通过，可以开工', 'green')
+      : callout('⚠ 物料不足，请先补料再开工', 'red'),
+    button('确认检查 · 上工打卡', checkIn, isCovered ? 'main' : ''),
+  ])
 }
 
 function deviceWarning(code: string) {

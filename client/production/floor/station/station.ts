@@ -2,7 +2,7 @@
 import { inCheckInOrder } from '../../../../api/production/floor/crews'
 import { storeOf } from '../../../../api/production/floor/needs'
 import type { StepInput } from '../../../../api/production/structure/routings'
-import { type Parts, part, typed } from '../../../kit/drawing'
+import { typed } from '../../../kit/drawing'
 import { field } from '../../../kit/form'
 import { typing } from '../../../kit/half-written'
 import { typedNumber } from '../../../../api/money'
@@ -53,40 +53,29 @@ export function quantities<Line>(
   lines: readonly Line[],
   label: (line: Line) => string,
   suggest: (line: Line) => number,
-  changed?: () => void,
 ) {
   /** By label, as it is kept while somebody types. */
   const entered: Record<string, string> = {}
-  const parts: Parts = new Set()
   const entry = typing(
     () => entered,
-    (before) => {
-      Object.assign(entered, before)
-      for (const draw of parts) draw()
-      changed?.()
-    },
+    (before) => void Object.assign(entered, before),
   )
   const textOf = (line: Line) => entered[label(line)] ?? String(suggest(line))
   const values = () => lines.map((line) => Math.max(0, typedNumber(textOf(line)) || 0))
   const type = (line: Line) => (event: Event) => {
     entered[label(line)] = (event.target as HTMLInputElement).value
     entry.touch()
-    changed?.()
   }
   return {
     field: (line: Line) =>
-      part(
-        () =>
-          html`<input
-            id="${entry.id}-${lines.indexOf(line)}"
-            class="cell"
-            inputmode="decimal"
-            aria-label=${label(line)}
-            .value=${typed(textOf(line))}
-            @input=${type(line)}
-          />`,
-        parts,
-      ),
+      html`<input
+        id="${entry.id}-${lines.indexOf(line)}"
+        class="cell"
+        inputmode="decimal"
+        aria-label=${label(line)}
+        .value=${typed(textOf(line))}
+        @input=${type(line)}
+      />`,
 
     /** Blank, negative and what is no number count as 0. */
     values,

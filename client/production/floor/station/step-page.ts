@@ -52,13 +52,9 @@ function drawStep(
   loaded: Omit<Parameters<typeof quickReport>[0], 'station'>,
 ) {
   const { routing, step, code } = station
-  const report = quickReport({ station, ...loaded }, { draw, lookAgain })
-
   /** Others check in and out from their own devices. What has been typed here stays. */
-  async function lookAgain() {
-    await here(loadLists(ON_DUTY))
-    draw()
-  }
+  const lookAgain = () => here(loadLists(ON_DUTY))
+  const report = quickReport({ station, ...loaded }, lookAgain)
 
   async function startWork() {
     await lookAgain()
@@ -73,10 +69,10 @@ function drawStep(
       refused: lookAgain,
     })
 
-  function draw() {
+  drawPage(() => {
     // Whoever has checked in reports next.
     const isOnDuty = onDutyList(code).some(({ worker }) => worker === report.worker())
-    drawPage(
+    return [
       {
         back: ['返回', () => show('vRoutingDetail', routing.code)],
         title: '扫码报工',
@@ -99,9 +95,8 @@ function drawStep(
       dispatches(station, dispatched),
       may('mes.edit') && report.view(isOnDuty),
       notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function about({ step }: Station) {

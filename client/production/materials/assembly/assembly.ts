@@ -59,10 +59,8 @@ function storeField() {
 }
 
 /** A refusal may mean that the stock has changed since the form was opened: the form stays, with fresh figures. */
-async function freshOnRefusal(booked: Promise<boolean>, entry: { redraw(): void }) {
-  if (await booked) return
-  await here(loadLists(WSTOCK))
-  entry.redraw()
+async function freshOnRefusal(booked: Promise<boolean>) {
+  if (!(await booked)) await here(loadLists(WSTOCK))
 }
 
 export async function vAsmLine() {
@@ -83,7 +81,7 @@ export async function vAsmLine() {
     entry.panel(
       '确认组装并入库',
       ({ fg, qty, wh = '' }) =>
-        freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
+        freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') })),
       {
         live: ({ fg, qty = 0 }) =>
           needsOf(
@@ -187,20 +185,17 @@ export async function vAsmNew() {
   const [newest] = await ready([WSTOCK, WAREHOUSES], newestIn('assemblies'))
   const semis = semiChoices()
   const goods = stockChoices(WSTOCK.filter(isFinishedGood))
-  const entry = form(
-    {
-      semi: field.select('半成品', semiChoices, {
-        value: semis[0]?.[0],
-        none: !semis.length && '线边仓暂无半成品',
-        note: semis.length ? undefined : button('📝 录入半成品产出', to('vSemiIn'), 'small main'),
-      }),
-      used: quantityField('消耗数量', '请填写半成品消耗数量', { hint: '0' }),
-      fg: field.select('成品', goods, { value: goods[0]?.[0], none: !goods.length && '库存中还没有成品' }),
-      made: quantityField('产出数量', '请填写成品产出数量', {}),
-      wh: storeField(),
-    },
-    () => draw(),
-  )
+  const entry = form({
+    semi: field.select('半成品', semiChoices, {
+      value: semis[0]?.[0],
+      none: !semis.length && '线边仓暂无半成品',
+      note: semis.length ? undefined : button('📝 录入半成品产出', to('vSemiIn'), 'small main'),
+    }),
+    used: quantityField('消耗数量', '请填写半成品消耗数量', { hint: '0' }),
+    fg: field.select('成品', goods, { value: goods[0]?.[0], none: !goods.length && '库存中还没有成品' }),
+    made: quantityField('产出数量', '请填写成品产出数量', {}),
+    wh: storeField(),
+  })
   const submit = () =>
     entry.submit(({ semi = '', used, fg, made, wh = '' }) =>
       freshOnRefusal(
@@ -212,19 +207,16 @@ export async function vAsmNew() {
           wh,
           seen: seenOf(newest, 'newest'),
         }),
-        entry,
       ),
     )
-  const draw = (): void =>
-    drawPage(
-      { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
-      section('① 消耗半成品', entry.fields('semi', 'used')),
-      section('② 产出成品', entry.fields('fg', 'made', 'wh')),
-      hint(entry.draft),
-      notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
-      button('确认组装并入库', submit, 'main'),
-    )
-  draw()
+  drawPage(() => [
+    { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
+    section('① 消耗半成品', entry.fields('semi', 'used')),
+    section('② 产出成品', entry.fields('fg', 'made', 'wh')),
+    hint(entry.draft),
+    notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
+    button('确认组装并入库', submit, 'main'),
+  ])
 }
 
 function hint({ semi, used, made }: { semi?: string; used?: number; made?: number }) {

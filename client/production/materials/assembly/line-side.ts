@@ -185,7 +185,6 @@ export async function vSemiIn() {
       if (draft.note === offered.note) output.set({ note })
       if ((draft.sku ?? '') === offered.sku && (draft.name ?? '') === offered.name) output.set(goods)
       offered = { note, ...goods }
-      draw()
     },
   )
   let offered = usual(0)
@@ -212,12 +211,10 @@ export async function vSemiIn() {
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
     saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo, seen: seenOf(newest, 'newest') }),
   )
-  const draw = (): void =>
-    drawPage(
-      { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-      section('', source.fields(), older, stepHint(), entry),
-    )
-  draw()
+  drawPage(() => [
+    { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
+    section('', source.fields(), older, stepHint(), entry),
+  ])
 }
 
 function saveOutput(entry: NewOutput) {

@@ -126,20 +126,18 @@ export async function vAsmEdit(code: string) {
         sideBySide(step.fields('kw', 'motors', 'flow')),
         step.fields('desc'),
       ),
-      button('删除', () => (steps.splice(at, 1), draw()), 'small danger'),
+      button('删除', () => steps.splice(at, 1), 'small danger'),
     )
-  const draw = (): void =>
-    drawPage(
-      head,
-      section('', general.fields()),
-      heading(`组装工序（${steps.length}）`),
-      repeat(steps, (step) => step, stepPanel),
-      actionBar(
-        button('＋ 添加工序', () => (steps.push(stepForm()), draw())),
-        button('保存组装工艺', save, 'main'),
-      ),
-    )
-  draw()
+  drawPage(() => [
+    head,
+    section('', general.fields()),
+    heading(`组装工序（${steps.length}）`),
+    repeat(steps, (step) => step, stepPanel),
+    actionBar(
+      button('＋ 添加工序', () => steps.push(stepForm())),
+      button('保存组装工艺', save, 'main'),
+    ),
+  ])
 }
 
 type StepForm = ReturnType<typeof stepForm>

@@ -38,19 +38,16 @@ export async function vBOM() {
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
   if (!recipes.length) return drawPage(head, noRecipes())
   const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
-  const order = form(
-    {
-      code: firstOf(
-        '选择成品配方',
-        recipes.map(({ code, prod }) => [code, prod] as const),
-      ),
-      qty: field.number('生产数量', { value: 50_000 }),
-    },
-    () => draw(),
-  )
-  const draw = (): void => {
+  const order = form({
+    code: firstOf(
+      '选择成品配方',
+      recipes.map(({ code, prod }) => [code, prod] as const),
+    ),
+    qty: field.number('生产数量', { value: 50_000 }),
+  })
+  drawPage(() => {
     const { code = '', qty = 0 } = order.draft
-    drawPage(
+    return [
       head,
       kpis(
         kpi('配方数', recipes.length, '个', '成品 BOM'),
@@ -72,9 +69,8 @@ export async function vBOM() {
           Math.max(qty, 0),
         ),
       ),
-    )
-  }
-  draw()
+    ]
+  })
 }
 
 function recipeCard(recipe: Recipe) {

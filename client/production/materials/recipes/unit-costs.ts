@@ -84,20 +84,14 @@ export async function vFgCost() {
       fg: field.select('选择成品', goods, { value: chosen().fg, none: false }),
       price: field.number('参考售价（元/件，选填）', { value: shown.price, hint: '0.00' }),
     },
-    (draft) => ((shown = draft), draw()),
+    (draft) => (shown = draft),
   )
-  const draw = (): void =>
-    drawPage(
-      head,
-      section('', inputs.fields()),
-      ...costCard(chosen(), shown.price ?? 0),
-      notes(
-        '半成品成本按工序累计结转（原料+人工+能耗）',
-        '辅料成本按采购价',
-        '人工/能耗按组装产能分摊到单件',
-      ),
-    )
-  draw()
+  drawPage(() => [
+    head,
+    section('', inputs.fields()),
+    ...costCard(chosen(), shown.price ?? 0),
+    notes('半成品成本按工序累计结转（原料+人工+能耗）', '辅料成本按采购价', '人工/能耗按组装产能分摊到单件'),
+  ])
 }
 
 function costCard(cost: CostCard, price: number) {

@@ -66,41 +66,35 @@ export async function vStepAction(lineId: string, id: number) {
   const setStepState = (st: RunState) =>
     saved(apiPost('/mat/step-state', { line: lineId, step: id, st }), {
       done: `已设为 ${st}`,
-      next: () => here(loadLists(STEP_RUN_STATE)).then(draw),
+      next: () => here(loadLists(STEP_RUN_STATE)),
     })
-
-  const draw = (): void =>
-    drawPage(
-      {
-        back: toMap(lineId),
-        title: html`${at + 1}. ${step.name}`,
-        sub: `${fed.line.name} · 工序状态与停机记录`,
-      },
-      panel(
-        facts(
-          ['当前状态', stateDot(stepState(lineId, step))],
-          ['标称速度', `${fmt(step.speed)} ${step.unit}`],
+  drawPage(() => [
+    {
+      back: toMap(lineId),
+      title: html`${at + 1}. ${step.name}`,
+      sub: `${fed.line.name} · 工序状态与停机记录`,
+    },
+    panel(
+      facts(['当前状态', stateDot(stepState(lineId, step))], ['标称速度', `${fmt(step.speed)} ${step.unit}`]),
+    ),
+    kpisInLine(
+      kpi('累计停机', fmt(sum(records, ({ min }) => min)), '分钟'),
+      kpi('停机次数', records.length, '次'),
+      kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
+    ),
+    may('mes.edit') && [
+      card(
+        '状态切换',
+        actions(
+          button('▶ 开机运行', () => setStepState('运行'), 'small'),
+          button('⏸ 待机', () => setStepState('待机'), 'small'),
+          button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
         ),
       ),
-      kpisInLine(
-        kpi('累计停机', fmt(sum(records, ({ min }) => min)), '分钟'),
-        kpi('停机次数', records.length, '次'),
-        kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
-      ),
-      may('mes.edit') && [
-        card(
-          '状态切换',
-          actions(
-            button('▶ 开机运行', () => setStepState('运行'), 'small'),
-            button('⏸ 待机', () => setStepState('待机'), 'small'),
-            button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
-          ),
-        ),
-        card('登记停机', stop.view('保存停机记录', save)),
-      ],
-      records.length > 0 && card(`停机记录（${records.length}）`, table(records, columns())),
-    )
-  draw()
+      card('登记停机', stop.view('保存停机记录', save)),
+    ],
+    records.length > 0 && card(`停机记录（${records.length}）`, table(records, columns())),
+  ])
 }
 
 export async function vDowntime() {

@@ -31,18 +31,16 @@ export async function vLineTotal(lineId?: string) {
   const line = chosenLine(lines, lineId)?.line
   if (!line) return showNoLine(title)
   const [reported] = await ready([], apiGet(`/mat/line-wages?${new URLSearchParams({ line: line.id })}`))
-  const hoursField = shiftField(() => draw())
-  const draw = (): void =>
-    drawPage(
-      { back: toMap(line.id), title, sub: `${line.name} · 装机功率 · 风量 · 人工` },
-      hoursField(),
-      ...shiftCosts(line, shiftHours(), reported),
-      actions(
-        may('prices') && button('💰 原料成本', () => show('vMatCost', line.id)),
-        button('⏱️ 用料重量', () => show('vMatTime', line.id)),
-      ),
-    )
-  draw()
+  const hoursField = shiftField()
+  drawPage(() => [
+    { back: toMap(line.id), title, sub: `${line.name} · 装机功率 · 风量 · 人工` },
+    hoursField(),
+    ...shiftCosts(line, shiftHours(), reported),
+    actions(
+      may('prices') && button('💰 原料成本', () => show('vMatCost', line.id)),
+      button('⏱️ 用料重量', () => show('vMatTime', line.id)),
+    ),
+  ])
 }
 
 function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: number; wage: number }) {

@@ -26,24 +26,22 @@ export async function vMatTime(lineId?: string) {
   const fed = chosenLine(lines, lineId)
   if (!fed) return showNoLine(title)
   const { id, name } = fed.line
-  const hoursField = shiftField(() => draw())
-  const draw = (): void =>
-    drawPage(
-      { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
-      callout(
-        worded(
-          '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
-        ),
+  const hoursField = shiftField()
+  drawPage(() => [
+    { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
+    callout(
+      worded(
+        '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
       ),
-      hoursField(),
-      ...weighedShift(fed, shiftHours()),
-      actions(
-        button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
-        may('prices') && button('💰 成本核算', () => show('vMatCost', id)),
-      ),
-      may('mes.edit') && button('⚖️ 维护物料重量规格', to('vMatSpecEdit')),
-    )
-  draw()
+    ),
+    hoursField(),
+    ...weighedShift(fed, shiftHours()),
+    actions(
+      button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
+      may('prices') && button('💰 成本核算', () => show('vMatCost', id)),
+    ),
+    may('mes.edit') && button('⚖️ 维护物料重量规格', to('vMatSpecEdit')),
+  ])
 }
 
 function weighedShift(fed: FedLine, hours: number) {
@@ -108,31 +106,29 @@ export async function loadWeights() {
 export async function vMatSpecEdit() {
   const [materials] = await ready([], loadWeights())
   // Each material keeps its own form, so saving one leaves what was typed for the others.
-  const panels = materials.map((material) => weightPanel(material, () => draw()))
-  const draw = (): void =>
-    drawPage(
-      {
-        back: ['返回用料核算', () => show('vMatTime')],
-        title: '⚖️ 物料重量规格',
-        sub: '送货计量维护 · 用于按重量核算',
-      },
-      callout(
-        '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
-      ),
-      panels.length
-        ? manyCards(panels, (panel) => panel(), { line: 200, look: 'two' })
-        : panel(
-            empty(worded('库存中还没有纸张、油墨或耗材'), button('出入库管理', to('vWInOut'), 'small main')),
-          ),
-      notes(
-        worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
-        worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
-      ),
-    )
-  draw()
+  const panels = materials.map(weightPanel)
+  drawPage(() => [
+    {
+      back: ['返回用料核算', () => show('vMatTime')],
+      title: '⚖️ 物料重量规格',
+      sub: '送货计量维护 · 用于按重量核算',
+    },
+    callout(
+      '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
+    ),
+    panels.length
+      ? manyCards(panels, (panel) => panel(), { line: 200, look: 'two' })
+      : panel(
+          empty(worded('库存中还没有纸张、油墨或耗材'), button('出入库管理', to('vWInOut'), 'small main')),
+        ),
+    notes(
+      worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
+      worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
+    ),
+  ])
 }
 
-function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
+function weightPanel({ mat, name, kg, desc }: Weighed) {
   const weight = form({
     kg: field.number('重量 kg', { value: kg, hint: '每单位重量' }),
     unit: field.text('kg / 单位', { value: desc?.split('/')[1] ?? '桶', required: true, max: 10 }),
@@ -140,7 +136,7 @@ function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
   const save = ({ kg = 0, unit }: typeof weight.draft) =>
     saved(apiPost('/mat/weight', { mat, kg, unit }), {
       done: (now) => `已保存：${name} ${now.desc}`,
-      next: (now) => ((desc = now.desc), draw()),
+      next: (now) => (desc = now.desc),
     })
   return () =>
     card(

@@ -125,7 +125,6 @@ export async function vBoardTV() {
   let isCutOff = false
 
   async function tick() {
-    draw()
     const reply = await newest('tv', together(loadLists(...LISTS), ...tvRequests()))
     isCutOff = !reply.ok
     if (reply.ok) {
@@ -133,14 +132,12 @@ export async function vBoardTV() {
       shown = now
       heardAt = nowHM()
     }
-    draw()
   }
   const timer = setInterval(tick, TICK)
   leaving(() => clearInterval(timer))
   leaving(putOffIdleEnd())
-
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
-  function draw() {
+  drawScreen(() => {
     const [latest, counts, scarce, open] = shown
     // Once there are more than fit, those in production come first, and finished ones are left out.
     const workOrders = counts.total > ON_TV ? open : latest
@@ -151,29 +148,26 @@ export async function vBoardTV() {
       ...due.map(({ name, st }) => `🗓 ${name} 保养${st}`),
       ...low.map(({ name }) => `📦 ${name} 低于安全线`),
     ]
-    drawScreen(
-      html`<main class="page wo-tv always-dark">
-        <header>
-          <h1>${BRAND} · 生产看板 <small>${BRAND}</small></h1>
-          ${isCutOff && tag(`连接中断，数据截至 ${heardAt}`, 'red')}
-          <time class="num">${nowHM()}</time>
-          ${button('退出大屏', to('vBoard'), 'small')}
-        </header>
-        ${kpis(
-          kpi(`今日产量（${output.unit}）`, output.value, '', output.others),
-          kpi('在产工单', fmt(counts.running)),
-          kpi('运行产线', `${running}/${LINES.length}`),
-          kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
-        )}
-        <div class="wo-panels">
-          ${panel('产线状态', LINES.map(tvLine), '暂无产线')}
-          ${panel('工单进度', workOrders.map(tvProgress), '暂无工单')}
-          ${panel('异常提醒', [...exceptions.slice(0, ON_TV), ...(exceptions.length > ON_TV ? [`… 共 ${exceptions.length} 项`] : [])], '✅ 全部正常')}
-        </div>
-      </main>`,
-    )
-  }
-  draw()
+    return html`<main class="page wo-tv always-dark">
+      <header>
+        <h1>${BRAND} · 生产看板 <small>${BRAND}</small></h1>
+        ${isCutOff && tag(`连接中断，数据截至 ${heardAt}`, 'red')}
+        <time class="num">${nowHM()}</time>
+        ${button('退出大屏', to('vBoard'), 'small')}
+      </header>
+      ${kpis(
+        kpi(`今日产量（${output.unit}）`, output.value, '', output.others),
+        kpi('在产工单', fmt(counts.running)),
+        kpi('运行产线', `${running}/${LINES.length}`),
+        kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
+      )}
+      <div class="wo-panels">
+        ${panel('产线状态', LINES.map(tvLine), '暂无产线')}
+        ${panel('工单进度', workOrders.map(tvProgress), '暂无工单')}
+        ${panel('异常提醒', [...exceptions.slice(0, ON_TV), ...(exceptions.length > ON_TV ? [`… 共 ${exceptions.length} 项`] : [])], '✅ 全部正常')}
+      </div>
+    </main>`
+  })
 }
 
 function panel(title: string, lines: View[], none: string) {

@@ -6,7 +6,7 @@ import { askText } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, row, rows } from '../../../kit/records'
 import { worded } from '../../../shell/words/industry-words'
 import { backTo, to } from '../../../shell/routing/routing'
-import { followWindows, type KeptList } from '../../../shell/storage/lists'
+import type { KeptList } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { askQuantity, drawUnlocked, toastIfKept, TOO_MANY } from './on-this-device'
@@ -14,8 +14,7 @@ import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 
 export function vFinHome() {
-  followWindows(vFinHome)
-  drawUnlocked(
+  drawUnlocked(() => [
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
     companysOwn('🏢 公司成品仓', to('vWhDetail', GOODS_STORE)),
     kpis(kpi('成品品种', FINISHED_GOODS.length), kpi('成品总量', totalOf(FINISHED_GOODS))),
@@ -27,13 +26,12 @@ export function vFinHome() {
       '生产排程工单「完成报工」后，合格成品自动入此库存',
       '关联物料的工单，报工自动从物料库存扣减对应原料',
     ),
-  )
+  ])
 }
 
 export function vSemiHome() {
-  followWindows(vSemiHome)
   const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
-  drawUnlocked(
+  drawUnlocked(() => [
     { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
     companysOwn('🏢 公司库存台账', to('vStock')),
     kpis(kpi('半成品品种', SEMI_FINISHED.length), kpi('在制总量', totalOf(SEMI_FINISHED))),
@@ -42,7 +40,7 @@ export function vSemiHome() {
       worded('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
       '最后组装工序消耗半成品 → 生成成品入成品仓',
     ),
-  )
+  ])
 }
 
 const totalOf = (store: Goods[]) => fmt(sum(store, ({ qty }) => qty))
@@ -63,7 +61,6 @@ async function issueGoods(goods: Goods) {
   if (!qty) return
   const held = holding(FINISHED_GOODS, goods, qty, '未找到成品')
   if (held) toastIfKept(takeOut(FINISHED_GOODS, held, qty), '已出库')
-  vFinHome()
 }
 
 async function assemble(goods: Goods) {
@@ -71,11 +68,9 @@ async function assemble(goods: Goods) {
   const name = qty && (await askText('组装成品名称：', goods.name))?.trim()
   if (!qty || !name) return
   const held = holding(SEMI_FINISHED, goods, qty, '未找到半成品')
-  if (held) {
-    const kept = [takeOut(SEMI_FINISHED, held, qty), addFinished(name, '组装', qty)]
-    toastIfKept(kept.every(Boolean), `已组装成品 ${qty} 件`)
-  }
-  vSemiHome()
+  if (!held) return
+  const kept = [takeOut(SEMI_FINISHED, held, qty), addFinished(name, '组装', qty)]
+  toastIfKept(kept.every(Boolean), `已组装成品 ${qty} 件`)
 }
 
 /** The goods as they stand now. While the user was asked, another window may have taken some or all of them. */

@@ -6,7 +6,6 @@ import { html, adding, button, card, panel, empty, heading, notes } from '../../
 import { tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, percentBar, progress, tag, row, rows } from '../../../kit/records'
 import { backTo, to } from '../../../shell/routing/routing'
-import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { advance, askReason, deleteOrder, NEXT_STATUS, openOrderForm, openReport } from './orders'
@@ -22,13 +21,12 @@ const TABS = [
 let openTab: (typeof TABS)[number][0] = 'order'
 
 export function vSchedHome() {
-  followWindows(vSchedHome)
-  drawUnlocked(
+  drawUnlocked(() => [
     { back: backTo('返回', 'vMine'), title: '📋 生产排程', sub: '工单 · 排产 · 进度 · 产能' },
     companysOwn('🏭 公司生产工单', to('vWorkOrders')),
-    tabs(TABS, openTab, (tab) => ((openTab = tab), vSchedHome())),
+    tabs(TABS, openTab, (tab) => (openTab = tab)),
     { order: ordersView, board: boardView, stat: figuresView }[openTab](),
-  )
+  ])
 }
 
 function ordersView() {

@@ -11,7 +11,6 @@ import { asStored } from '../../../shell/words/demo-words'
 import { inTrade, SAMPLE_MATERIAL } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { backTo, here, to } from '../../../shell/routing/routing'
-import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn, remove } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../fields-and-marks'
@@ -25,32 +24,17 @@ const GONE = '未找到物料'
 
 let hasVendors = false
 
-export async function vMatHome() {
-  followWindows(draw)
-  // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
-  draw()
-  hasVendors = (await here(loadLists(VENDORS, WSTOCK))).ok
-  draw()
-}
-
 const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 
-function draw() {
-  const low = LOCAL_MATERIALS.filter(isLow).length
-  drawUnlocked(
+export async function vMatHome() {
+  drawUnlocked(() => [
     {
       back: backTo('返回', 'vMes'),
       title: '📦 物料库存',
       sub: inTrade('原料 · 纸张 · 油墨 · 辅料', '原料 · 辅料 · 包装料'),
     },
     companysOwn('🏢 公司库存台账', to('vStock')),
-    LOCAL_MATERIALS.length > 0 &&
-      kpis(
-        kpi('物料种类', LOCAL_MATERIALS.length),
-        kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
-        kpi('库存预警', toned(low, low ? 'red' : 'green')),
-        kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
-      ),
+    LOCAL_MATERIALS.length > 0 && figures(),
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
       ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
@@ -59,6 +43,18 @@ function draw() {
     adding('＋ 新增物料', openMaterialForm),
     card('物料清单', rows(LOCAL_MATERIALS, materialCard, '暂无物料')),
     card('库存流水', rows(LOCAL_MOVEMENTS.slice(0, 20), movementRow, '暂无流水')),
+  ])
+  // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
+  hasVendors = (await here(loadLists(VENDORS, WSTOCK))).ok
+}
+
+function figures() {
+  const low = LOCAL_MATERIALS.filter(isLow).length
+  return kpis(
+    kpi('物料种类', LOCAL_MATERIALS.length),
+    kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
+    kpi('库存预警', toned(low, low ? 'red' : 'green')),
+    kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
   )
 }
 
@@ -90,7 +86,6 @@ async function forget(material: LocalMaterial) {
   const { name, stock, unit } = material
   if (await ask(`删除物料「${name}」？${stock ? `\n库存 ${fmt(stock)} ${unit} 一并删除，流水保留` : ''}`))
     remove(LOCAL_MATERIALS, material)
-  draw()
 }
 
 function movementRow({ type, name, qty, unit, time }: Movement) {
@@ -159,6 +154,5 @@ async function editWarning(material: LocalMaterial) {
   const held = LOCAL_MATERIALS.now(material)
   if (!held) return toast(GONE, false)
   held.warn = warn
-  saveMaterials()
-  return draw()
+  return saveMaterials()
 }

@@ -1,20 +1,21 @@
 /** What the schedule and its stores have in common on the screen. */
-import { button, locked, page, type View, toast } from '../../../kit/page'
+import { button, locked, page, toast } from '../../../kit/page'
 import { askText, type Layer } from '../../../kit/dialogs'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { typedNumber } from '../../../../api/money'
-import { drawScreen, redraw } from '../../../shell/routing/routing'
+import { drawScreen } from '../../../shell/routing/routing'
 import { askUnlock } from '../../../shell/storage/unlock'
 import { isLocked } from './records'
 
 /** Draws a page. While the vault is locked its lists only look empty, so the way to open it stands in their place. */
-export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[]) {
-  const unlock = async () => (await askUnlock('输入密码解锁数据保险箱')) && redraw()
-  drawScreen(
-    isLocked()
+export function drawUnlocked(view: () => Parameters<typeof page>) {
+  const unlock = () => askUnlock('输入密码解锁数据保险箱')
+  drawScreen(() => {
+    const [head, ...parts] = view()
+    return isLocked()
       ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main')))
-      : page({ ...head, tools: onlyHere() }, ...parts),
-  )
+      : page({ ...head, tools: onlyHere() }, ...parts)
+  })
 }
 
 /** Says that it is done only when the device has stored it. Otherwise the storage has told why not. */
@@ -26,7 +27,6 @@ export function toastIfKept(isKept: boolean, text: string) {
 export function finish(box: Layer, isKept: boolean, text: string) {
   box.close()
   toastIfKept(isKept, text)
-  return redraw()
 }
 
 export const TOO_MANY = '数量无效或超出库存'

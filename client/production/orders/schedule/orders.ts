@@ -6,7 +6,7 @@ import { toast } from '../../../kit/page'
 import { asStored } from '../../../shell/words/demo-words'
 import { worded } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
-import { here, redraw } from '../../../shell/routing/routing'
+import { here } from '../../../shell/routing/routing'
 import { remove } from '../../../shell/storage/only-here'
 import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../fields-and-marks'
@@ -79,12 +79,10 @@ export function advance(order: PlannedOrder) {
   const held = PLANNED_ORDERS.now(order)
   if (held) held.st = NEXT_STATUS[held.st] ?? '生产中'
   PLANNED_ORDERS.save()
-  void redraw()
 }
 
 export async function deleteOrder(order: PlannedOrder) {
   if (await ask('确认删除该工单？')) remove(PLANNED_ORDERS, order)
-  void redraw()
 }
 
 export function askReason(order: PlannedOrder) {

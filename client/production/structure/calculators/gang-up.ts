@@ -29,15 +29,11 @@ const PRESETS = [
   ['889×1194', '大度 889×1194'],
 ] as const
 
-let draw = () => {}
-const pressSheet = form(
-  {
-    w: field.number('宽', { value: 787 }),
-    h: field.number('高', { value: 1092 }),
-    add: field.number('加放%', { value: 3 }),
-  },
-  () => draw(),
-)
+const pressSheet = form({
+  w: field.number('宽', { value: 787 }),
+  h: field.number('高', { value: 1092 }),
+  add: field.number('加放%', { value: 3 }),
+})
 let orders = [
   orderForm({ name: '订单A', w: 210, h: 297, qty: 1000 }),
   orderForm({ name: '订单B', w: 210, h: 297, qty: 800 }),
@@ -57,9 +53,8 @@ const enteredOrders = () => orders.map(({ draft: { name, w = 0, h = 0, qty = 0 }
 
 export function vPlate() {
   return service({
-    frame(history, screen) {
-      draw = screen.draw
-      return page(
+    frame: (history) =>
+      page(
         { title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
         card('大版规格', sheetFields()),
         card('订单明细（成品尺寸 mm）', orderFields()),
@@ -70,8 +65,7 @@ export function vPlate() {
         result && card('📊 拼版结果', resultOf(result)),
         heading('历史方案'),
         history,
-      )
-    },
+      ),
     load: () => apiGet('/plate/plans'),
     content: (plans) => rows(plans, planRow, '暂无历史方案'),
   })
@@ -88,17 +82,13 @@ function sheetFields() {
 
 function orderFields() {
   const add = () => {
-    orders.push(
-      orderForm({ name: `订单${String.fromCodePoint(65 + (orders.length % 26))}`, w: 210, h: 297, qty: 500 }),
-    )
-    draw()
+    const name = `订单${String.fromCodePoint(65 + (orders.length % 26))}`
+    orders.push(orderForm({ name, w: 210, h: 297, qty: 500 }))
   }
   const entry = (order: (typeof orders)[number], at: number) =>
     html`<div class="line" role="group" aria-label="第 ${at + 1} 行">
       ${order.fields()}
-      <button class="off" aria-label="删除第 ${at + 1} 行" @click=${() => (orders.splice(at, 1), draw())}>
-        ×
-      </button>
+      <button class="off" aria-label="删除第 ${at + 1} 行" @click=${() => orders.splice(at, 1)}>×</button>
     </div>`
   return stack(
     repeat(orders, (order) => order, entry),
@@ -112,7 +102,6 @@ async function calculate() {
   for (const order of orders) if (!(await order.complete())) return
   const { w = 0, h = 0, add = 0 } = press
   result = gangUp({ w, h, add }, enteredOrders())
-  draw()
 }
 
 function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangResult): View {

@@ -24,24 +24,18 @@ export async function vPaperCalc() {
       }))
     : await papersInStock()
   const figure = (label: string, value: number) => field.number(label, { value })
-  const paper = form(
-    {
-      gsm: figure('克重 g/m²', 157),
-      price: figure('纸价 元/吨', 6800),
-      sl: figure('大纸长 mm', 1092),
-      sw: figure('大纸宽 mm', 787),
-    },
-    () => draw(),
-  )
-  const order = form(
-    {
-      fl: figure('成品长 mm', 285),
-      fw: figure('成品宽 mm', 210),
-      qty: figure('份数', 10_000),
-      add: figure('加放率 %', 3),
-    },
-    () => draw(),
-  )
+  const paper = form({
+    gsm: figure('克重 g/m²', 157),
+    price: figure('纸价 元/吨', 6800),
+    sl: figure('大纸长 mm', 1092),
+    sw: figure('大纸宽 mm', 787),
+  })
+  const order = form({
+    fl: figure('成品长 mm', 285),
+    fw: figure('成品宽 mm', 210),
+    qty: figure('份数', 10_000),
+    add: figure('加放率 %', 3),
+  })
 
   function pcUse(stocked: StockedPaper) {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
@@ -49,28 +43,25 @@ export async function vPaperCalc() {
     paper.set(found)
     return toast(`已带入 ${stocked.name}${found.price ? `（折算 ${yuan(found.price)}/吨）` : ''}`)
   }
-
-  const draw = (): void =>
-    drawPage(
-      {
-        title: '📐 纸张核算',
-        sub: '克重换算 · 用纸量 · 成本估算',
-      },
-      html`<div class="two">
-        ${card('① 单张纸重与单价', stack(sideBySide(paper.fields()), resultPanel(sheetFigures(paper.draft))))}
-        ${card('② 用纸量与纸费', stack(sideBySide(order.fields()), resultPanel(orderFigures(paper.draft, order.draft))))}
-      </div>`,
-      card(
-        '③ 当前纸张库存',
-        rows(
-          papers,
-          (each) => paperRow(each, () => pcUse(each)),
-          empty(html`<b>还没有纸张类物料</b>${leading('到「物料库存」里添加，这里会自动列出', 'vMatHome')}`),
-        ),
-        link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
+  drawPage(() => [
+    {
+      title: '📐 纸张核算',
+      sub: '克重换算 · 用纸量 · 成本估算',
+    },
+    html`<div class="two">
+      ${card('① 单张纸重与单价', stack(sideBySide(paper.fields()), resultPanel(sheetFigures(paper.draft))))}
+      ${card('② 用纸量与纸费', stack(sideBySide(order.fields()), resultPanel(orderFigures(paper.draft, order.draft))))}
+    </div>`,
+    card(
+      '③ 当前纸张库存',
+      rows(
+        papers,
+        (each) => paperRow(each, () => pcUse(each)),
+        empty(html`<b>还没有纸张类物料</b>${leading('到「物料库存」里添加，这里会自动列出', 'vMatHome')}`),
       ),
-    )
-  draw()
+      link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
+    ),
+  ])
 }
 
 interface StockedPaper extends Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'stock' | 'warn'> {

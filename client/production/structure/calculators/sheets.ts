@@ -40,10 +40,9 @@ function calculatorScreen(calculator: Calculator<any>, records: View = false) {
       const answer = calculate(calculator, typed)
       if (typeof answer === 'string') return toast(answer, false)
       result = answer
-      box.redraw()
-      $('#calcSheet > :last-child')?.scrollIntoView({ block: 'nearest' })
+      setTimeout(() => $('#calcSheet > :last-child')?.scrollIntoView({ block: 'nearest' }))
     })
-  const box = sheet(
+  sheet(
     calculator.title,
     () => [
       note(calculator.sub),

@@ -33,13 +33,53 @@ interface Dispatching extends ReturnType<typeof dispatchForm> {
 
 export async function vDispatchNew(preset?: string) {
   const [, newest] = await ready([LINES, ROUTINGS], loadWorkers(), newestIn('lineDispatches'))
-  const entry = dispatchForm(preset, () => draw(dispatching))
-  const dispatching: Dispatching = { ...entry, newest, unticked: new Set() }
-  draw(dispatching)
+  const dispatching: Dispatching = { ...dispatchForm(preset), newest, unticked: new Set() }
+  const { order } = dispatching
+  drawPage(() => {
+    const { routing, steps, members } = chosenIn(dispatching)
+    return [
+      {
+        back: backTo('返回生产线', 'vLineDispatch'),
+        title: '＋ 新建派工单',
+        sub: '选线 · 选产品 · 定工序 · 点人',
+      },
+      panel(
+        stack(
+          order.fields('lineId', 'rt', 'wo'),
+          sideBySide(order.fields('qty', 'shift', 'by', 'note')),
+          order.fields('crew'),
+        ),
+      ),
+      html`<div class="two">
+        ${card(
+          `本单工序（${steps.length} 道）`,
+          rows(
+            steps,
+            (step) =>
+              row({
+                title: `${step.seq}. ${step.name}`,
+                text: termsOf(routing!, step),
+                ...tick(dispatching, step),
+              }),
+            '请先新增工艺路线',
+          ),
+        )}
+        ${card(
+          `参与人员（本线 ${members.length} 人）`,
+          rows(
+            members,
+            (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
+            LINES.length ? '本线还没有人员' : '请先新增生产线',
+          ),
+        )}
+      </div>`,
+      actionBar(button('确认派工', () => saveDispatch(dispatching), 'main')),
+    ]
+  })
 }
 
 /** `works` are the work orders at the product's first step, to one of which the dispatch belongs. */
-function dispatchForm(preset: string | undefined, draw: () => void) {
+function dispatchForm(preset?: string) {
   const lines = LINES.map(
     ({ id, name, type, members }) => [id, `${name}（${type && `${type} · `}${members.length}人）`] as const,
   )
@@ -70,7 +110,7 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
         when: (): boolean => lineOf(order.draft.lineId ?? '')?.members.length === 0,
       }),
     },
-    () => (followStep(), draw()),
+    followStep,
   )
   function followStep() {
     const routing = routingOf(order.draft.rt ?? '')
@@ -78,49 +118,6 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
   }
   followStep()
   return { order, works }
-}
-
-function draw(dispatching: Dispatching) {
-  const { order } = dispatching
-  const { routing, steps, members } = chosenIn(dispatching)
-  drawPage(
-    {
-      back: backTo('返回生产线', 'vLineDispatch'),
-      title: '＋ 新建派工单',
-      sub: '选线 · 选产品 · 定工序 · 点人',
-    },
-    panel(
-      stack(
-        order.fields('lineId', 'rt', 'wo'),
-        sideBySide(order.fields('qty', 'shift', 'by', 'note')),
-        order.fields('crew'),
-      ),
-    ),
-    html`<div class="two">
-      ${card(
-        `本单工序（${steps.length} 道）`,
-        rows(
-          steps,
-          (step) =>
-            row({
-              title: `${step.seq}. ${step.name}`,
-              text: termsOf(routing!, step),
-              ...tick(dispatching, step),
-            }),
-          '请先新增工艺路线',
-        ),
-      )}
-      ${card(
-        `参与人员（本线 ${members.length} 人）`,
-        rows(
-          members,
-          (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
-          LINES.length ? '本线还没有人员' : '请先新增生产线',
-        ),
-      )}
-    </div>`,
-    actionBar(button('确认派工', () => saveDispatch(dispatching), 'main')),
-  )
 }
 
 /** The steps of the chosen product, and the members of the chosen line. */
@@ -131,16 +128,10 @@ function chosenIn({ order }: Dispatching) {
 
 const memberKey = ({ order }: Dispatching, { id, name }: Worker) => `${order.draft.lineId} ${id || name}`
 
-function tick(dispatching: Dispatching, key: unknown) {
-  const { unticked } = dispatching
-  return {
-    ticked: !unticked.has(key),
-    open() {
-      if (!unticked.delete(key)) unticked.add(key)
-      draw(dispatching)
-    },
-  }
-}
+const tick = ({ unticked }: Dispatching, key: unknown) => ({
+  ticked: !unticked.has(key),
+  open: () => unticked.delete(key) || unticked.add(key),
+})
 
 const saveDispatch = (dispatching: Dispatching) =>
   dispatching.order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, crew = '', ...rest }) => {

@@ -29,33 +29,8 @@ export async function vStepCfg(id: string) {
   const line = lineOf(id)
   if (!line) return drawGone('产线')
   const stored = line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
-  const rows = stored.map((step) => stepRow(step, () => draw(speeds)))
-  const speeds: Speeds = { line, stored, rows, added: newStepForm(), editor: new Editor() }
-  draw(speeds)
-}
-
-const newStepForm = () =>
-  form({
-    name: field.text('新增工序', {
-      hint: inTrade('新增工序名，如 压纹', '新增工序名，如 包装'),
-      max: 40,
-      required: '请填写工序名',
-    }),
-  })
-
-function stepRow({ id, name, speed, unit }: StepSpeed, draw: () => void) {
-  const fields = {
-    name: field.text('工序名', { value: name, max: 40 }),
-    speed: field.number('速度', { value: speed || undefined, min: 0 }),
-    unit: field.text('单位', { value: unit, max: 20 }),
-  }
-  return Object.assign(form(fields, draw), { id })
-}
-
-function draw(speeds: Speeds) {
-  const { line, rows, added } = speeds
-  const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
-  const slowest = bottleneckOf(steps)
+  const added = newStepForm()
+  const speeds: Speeds = { line, stored, rows: stored.map(stepRow), added, editor: new Editor() }
   const entry = (row: StepRow, at: number) =>
     html`<div class="line plant-three" role="group" aria-label="第 ${at + 1} 道">
       ${row.fields()}
@@ -67,26 +42,49 @@ function draw(speeds: Speeds) {
         ✕
       </button>
     </div>`
-  drawPage(
-    {
-      back: ['返回配置', () => show('vLineSetup')],
-      title: html`${line.name} · 工序与速度`,
-      sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
-    },
-    callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
-    panel(
-      stack(
-        repeat(rows, (row) => row, entry),
-        added.fields(),
-        button('＋ 加工序', () => addStep(speeds), rows.length ? '' : 'main'),
+  drawPage(() => {
+    const { rows } = speeds
+    const steps = rows.map(({ draft }) => ({ ...draft, speed: draft.speed ?? 0 })).filter(({ name }) => name)
+    const slowest = bottleneckOf(steps)
+    return [
+      {
+        back: ['返回配置', () => show('vLineSetup')],
+        title: html`${line.name} · 工序与速度`,
+        sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
+      },
+      callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
+      panel(
+        stack(
+          repeat(rows, (row) => row, entry),
+          added.fields(),
+          button('＋ 加工序', () => addStep(speeds), rows.length ? '' : 'main'),
+        ),
       ),
-    ),
-    notes(
-      html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-      `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
-    ),
-    button('保存工序与速度', () => saveSpeeds(speeds), rows.length ? 'main' : ''),
-  )
+      notes(
+        html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
+        `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
+      ),
+      button('保存工序与速度', () => saveSpeeds(speeds), rows.length ? 'main' : ''),
+    ]
+  })
+}
+
+const newStepForm = () =>
+  form({
+    name: field.text('新增工序', {
+      hint: inTrade('新增工序名，如 压纹', '新增工序名，如 包装'),
+      max: 40,
+      required: '请填写工序名',
+    }),
+  })
+
+function stepRow({ id, name, speed, unit }: StepSpeed) {
+  const fields = {
+    name: field.text('工序名', { value: name, max: 40 }),
+    speed: field.number('速度', { value: speed || undefined, min: 0 }),
+    unit: field.text('单位', { value: unit, max: 20 }),
+  }
+  return Object.assign(form(fields), { id })
 }
 
 const addStep = (speeds: Speeds) =>
@@ -95,9 +93,8 @@ const addStep = (speeds: Speeds) =>
       next({ id }) {
         const step = { id, name, speed: 0, unit: '件/小时' }
         speeds.stored.push(step)
-        speeds.rows.push(stepRow(step, () => draw(speeds)))
+        speeds.rows.push(stepRow(step))
         speeds.added.reset()
-        draw(speeds)
       },
     }),
   )
@@ -108,7 +105,6 @@ function removeStep(speeds: Speeds, { id }: StepRow) {
     next() {
       speeds.stored = speeds.stored.filter((step) => step.id !== id)
       speeds.rows = speeds.rows.filter((row) => row.id !== id)
-      draw(speeds)
     },
   })
 }

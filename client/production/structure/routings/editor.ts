@@ -64,7 +64,6 @@ export async function vRtEdit(code = '') {
     ({ keys = [] }) => {
       cards = cards.filter(({ before }) => before)
       keys.forEach(addStep)
-      draw()
     },
   )
   const addStep = (key: string | number) => void cards.push(cardOf(key, (cards.at(-1)?.number ?? 0) + 1))
@@ -72,13 +71,11 @@ export async function vRtEdit(code = '') {
   function enterStep() {
     addStep(randomId())
     added.touch()
-    draw()
   }
 
   function removeStep(removed: StepCard) {
     cards = cards.filter((each) => each !== removed)
     added.touch()
-    draw()
   }
 
   const saveRouting = () =>
@@ -108,21 +105,18 @@ export async function vRtEdit(code = '') {
         next: () => show('vRouting'),
       })
     })
-
-  const draw = (): void =>
-    drawPage(
-      head,
-      panel(stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
-      html`<div id="${added.id}-steps">${heading(`工序配置（${before?.steps.length ?? 0}）`)}</div>`,
-      html`${repeat(
-        cards,
-        (each) => each,
-        (each) => html`<div data-record=${each.key}>${each.view(() => removeStep(each))}</div>`,
-      )}`,
-      button('＋ 增加工序', enterStep, cards.length ? '' : 'main'),
-      button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
-    )
-  draw()
+  drawPage(() => [
+    head,
+    panel(stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
+    html`<div id="${added.id}-steps">${heading(`工序配置（${before?.steps.length ?? 0}）`)}</div>`,
+    html`${repeat(
+      cards,
+      (each) => each,
+      (each) => html`<div data-record=${each.key}>${each.view(() => removeStep(each))}</div>`,
+    )}`,
+    button('＋ 增加工序', enterStep, cards.length ? '' : 'main'),
+    button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
+  ])
 }
 
 const formOf = ({ prod, base, unit, steps }: RoutingForm): RoutingForm => ({ prod, base, unit, steps })

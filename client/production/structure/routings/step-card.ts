@@ -6,7 +6,6 @@ import { ENERGY_PRICE } from '../../../../api/production/energy'
 import { html, stack, button, callout, card, sideBySide, type View, toast } from '../../../kit/page'
 import { chips } from '../../../kit/choices'
 import { tags } from '../../../kit/records'
-import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { usualPrices } from '../../energy-price'
 import { isTouched, note, subheading } from '../layout'
@@ -49,14 +48,11 @@ const INPUT_SAMPLE = inTrade(
 )
 
 export function stepCard(number: number, before?: RoutingStep): StepCard {
-  const parts: Parts = new Set()
   const hasOutput = (): boolean => step.draft.outKind !== 'none'
   const proposePrice = usualPrices(before?.energy?.type)
-  const step = form(fieldsOf(before, hasOutput), ({ energyType, energyPrice }) => {
-    proposePrice(energyType, energyPrice, (usual) => step.set({ energyPrice: usual }))
-    parts.forEach((draw) => draw())
-  })
-  const following = (view: () => View) => part(view, parts)
+  const step = form(fieldsOf(before, hasOutput), ({ energyType, energyPrice }) =>
+    proposePrice(energyType, energyPrice, (usual) => step.set({ energyPrice: usual })),
+  )
 
   function estimateEnergy() {
     const { kw, motors } = step.draft
@@ -70,14 +66,12 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
     stack(
       sideBySide(step.fields('name', 'yield')),
       step.fields('outKind'),
-      following(() =>
-        hasOutput()
-          ? subheading('产出物料（必填）')
-          : callout(
-              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺', '清洗、检验')}）`,
-              'amber',
-            ),
-      ),
+      hasOutput()
+        ? subheading('产出物料（必填）')
+        : callout(
+            `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺', '清洗、检验')}）`,
+            'amber',
+          ),
       step.fields('outName'),
       sideBySide(step.fields('outQty', 'outUnit')),
       step.fields('ins'),
@@ -94,10 +88,10 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
   const work = () =>
     stack(
       step.fields('workMode'),
-      following(() => note(workModeTip(step.draft.workMode!))),
+      note(workModeTip(step.draft.workMode!)),
       subheading('④ 产能（本工序每小时能做多少）'),
       sideBySide(step.fields('speed', 'speedUnit')),
-      following(() => chips(OUT_CHIPS, step.draft.outKind, (outKind) => step.set({ outKind }))),
+      chips(OUT_CHIPS, step.draft.outKind, (outKind) => step.set({ outKind })),
       note('产能决定整线瓶颈与单件成本分摊；留空按标准工时折算'),
       subheading('⑤ 设备与人工'),
       sideBySide(step.fields('kw', 'motors', 'flow', 'crew', 'maxWorkers')),

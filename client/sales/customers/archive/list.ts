@@ -42,23 +42,21 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
 
   // A long list takes a while to reach a new page, so its top is drawn first.
   const top = records.length ? undefined : await topOf(kind)
-  if (top && top.seen > top.first.length) {
-    draw(top, top.first, top.seen)
-    return loadBehind([records], () => draw(top, records, records.length))
-  }
+  let first = top && top.seen > top.first.length ? top.first : undefined
   // A manager has every record, so the list opens without a network too.
   const counting = top || may(SEES_ALL_PARTIES) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
-  const [counted = top] = await ready([records], ...counting)
-  draw(counted ?? archiveTotals(records), records, records.length)
+  const [counted] = first ? [] : await ready([records], ...counting)
+  const totals = counted ?? top ?? archiveTotals(records)
+  if (first) loadBehind([records], () => (first = undefined))
 
-  /** `seen` counts the records that the user may open; `held` are those of them that have arrived. */
-  function draw(totals: ArchiveTotals, held: readonly Party[], seen: number) {
+  drawPage(() => {
+    const held: readonly Party[] = first ?? records
+    /** The records that the user may open. */
+    const seen = first ? top!.seen : records.length
     const cats = new Set(held.flatMap((party) => (isCustomer(party) ? [] : party.cat || [])))
     const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
     if (!filters.includes(filter)) filter = '全部'
-    const again = () => draw(totals, held, seen)
-    const isWhole = held.length === seen
-    drawPage(
+    return [
       {
         back: backFrom(from),
         title: ofCustomers ? '🗂 客户档案' : '🚚 供应商档案',
@@ -73,14 +71,14 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
           'amber',
         ),
       figures(kind, totals),
-      chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
-      search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
+      chips(asOptions(filters), filter, (key) => ([filter, view.query] = [key, ''])),
+      search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => (view.query = text)),
       adding(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind)),
-      rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole && '暂无档案'),
-      restComing(!isWhole),
+      rows(found(held, view.query), (party) => partyRow(party, kind, from), !first && '暂无档案'),
+      restComing(!!first),
       foot(from),
-    )
-  }
+    ]
+  })
 }
 
 /** Only administrators have the approval settings. */

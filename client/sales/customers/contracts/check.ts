@@ -38,17 +38,30 @@ interface Review {
   round?: Round
 }
 
-const textForm = (changed: () => void) =>
-  form(
-    { text: field.text('合同正文', { lines: 10, hint: '把合同全文粘贴到这里，整改后重新粘贴再审查…' }) },
-    changed,
-  )
+const textForm = () =>
+  form({ text: field.text('合同正文', { lines: 10, hint: '把合同全文粘贴到这里，整改后重新粘贴再审查…' }) })
 
 /** With a key, the page goes on with that case. */
 export async function vCtrReview(key = '') {
-  const entry = textForm(() => draw(review))
+  const entry = textForm()
   const review: Review = { caseKey: key, history: [], hasFlow: false, entry, fileName: '' }
-  draw(review)
+  drawPage(() => {
+    const { caseKey, history, round } = review
+    return [
+      {
+        back: ['返回 合同管理', () => show('vContractsHub')],
+        title: '🔍 合同审查',
+        sub: caseKey
+          ? `审查单 ${caseKey} · 支持多轮整改后再提交`
+          : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
+      },
+      history.length > 0 && card(`本单审查轮次（${history.length} 轮）`, versionRows(history)),
+      fileCard(review),
+      textCard(review),
+      button('🔍 开始审查', () => runCheck(review), 'main'),
+      round && result(review, round),
+    ]
+  })
   const begun = await loadHistory(review)
   // The last round's text is what the user goes on with.
   if (begun?.text && !entry.draft.text) entry.set({ text: begun.text })
@@ -57,26 +70,7 @@ export async function vCtrReview(key = '') {
 async function loadHistory(review: Review) {
   const { data } = await here(apiGet(`/ctrreview/case?key=${encodeURIComponent(review.caseKey)}`))
   if (data) [review.history, review.hasFlow] = [data.versions, data.has_flow]
-  draw(review)
   return data
-}
-
-function draw(review: Review) {
-  const { caseKey, history, round } = review
-  drawPage(
-    {
-      back: ['返回 合同管理', () => show('vContractsHub')],
-      title: '🔍 合同审查',
-      sub: caseKey
-        ? `审查单 ${caseKey} · 支持多轮整改后再提交`
-        : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
-    },
-    history.length > 0 && card(`本单审查轮次（${history.length} 轮）`, versionRows(history)),
-    fileCard(review),
-    textCard(review),
-    button('🔍 开始审查', () => runCheck(review), 'main'),
-    round && result(review, round),
-  )
 }
 
 function fileCard(review: Review) {
@@ -112,8 +106,7 @@ function runCheck(review: Review) {
   const { text } = review.entry.draft
   if (text.length < LEAST_LENGTH) return toast(TOO_SHORT, false)
   review.round = { ...checkContract(text), text }
-  draw(review)
-  $('#ctrResult')?.scrollIntoView({ behavior: 'smooth' })
+  setTimeout(() => $('#ctrResult')?.scrollIntoView({ behavior: 'smooth' }))
 }
 
 function result(review: Review, round: Round) {
@@ -124,10 +117,7 @@ function result(review: Review, round: Round) {
     ${elementsCard(items)}
     ${
       advice.length
-        ? card(
-            `整改建议（${advice.length}）· 勾选采纳，最终以客户意见为准`,
-            rows(advice, (each) => adviceRow(review, each)),
-          )
+        ? card(`整改建议（${advice.length}）· 勾选采纳，最终以客户意见为准`, rows(advice, adviceRow))
         : callout('✅ 未发现明显缺失，合同要素齐全', 'green')
     }
     ${actions(
@@ -142,18 +132,17 @@ function result(review: Review, round: Round) {
   </div>`
 }
 
-function adviceRow(review: Review, advice: Advice) {
+function adviceRow(advice: Advice) {
   return row({
     title: advice.t,
     edge: advice.level === 'must' ? 'red' : 'amber',
     ticked: advice.on,
-    open: () => ((advice.on = !advice.on), draw(review)),
+    open: () => (advice.on = !advice.on),
   })
 }
 
 function backToText(review: Review) {
   review.round = undefined
-  draw(review)
   $('.review-text textarea')?.focus()
 }
 

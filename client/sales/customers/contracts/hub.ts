@@ -48,10 +48,9 @@ export async function vContractsHub() {
   const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)
   const choose = (key: Tab) => ((tab = key), redraw())
   let summaries: Record<number, NodeSummary> = {}
-
-  function draw() {
+  drawPage(() => {
     const { title, behind } = TABS[tab]
-    drawPage(
+    return [
       {
         back: backTo('返回 费控中心', 'vCost'),
         title: '📑 合同管理',
@@ -104,13 +103,11 @@ export async function vContractsHub() {
         '劳动合同与智能人事员工档案同步',
         '合同审查支持要素检测、合规风险提示，可配置法务/领导两级审核，到期提醒自动汇总',
       ),
-    )
-  }
-  draw()
+    ]
+  })
   if (tab === 'labor' || !list.length) return
   const reply = await here(apiPost('/ctr/node/summary', { ids: list.map(({ id }) => id) }))
   summaries = reply.data ?? {}
-  draw()
 }
 
 const colourOf = (left: number) => (isExpired(left) ? 'gray' : isDueSoon(left) ? 'red' : 'green')
@@ -169,7 +166,7 @@ async function hubNew(kind: PartyKind) {
   let query = ''
   sheet(`选择${KIND_WORD[kind]}`, (box) => [
     html`<p class="note">选定后进入合同录入</p>`,
-    offered.length > 20 && search(query, '搜索名称', (text) => ((query = text), box.redraw())),
+    offered.length > 20 && search(query, '搜索名称', (text) => (query = text)),
     rows(
       offered.filter(({ name }) => isFound(query, name)),
       ({ id, name, label = name }) =>

@@ -9,7 +9,6 @@ import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/words/industry-words'
 import { drawPage, to, show } from '../../../shell/routing/routing'
 import { companysOwn, onlyHere, remove } from '../../../shell/storage/only-here'
-import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
   daysOf,
@@ -23,26 +22,27 @@ import {
 } from './register-rows'
 
 export function vContractHome() {
-  followWindows(vContractHome)
-  const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
-  const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length
-  drawPage(
-    {
-      back: ['返回', () => show('vMine')],
-      title: '📄 合同管理',
-      sub: '客户 · 金额 · 到期',
-      tools: onlyHere(),
-    },
-    companysOwn('📑 公司合同台账', to('vContracts')),
-    kpis(
-      kpi('合同总数', CONTRACTS.length),
-      kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
-      kpi('执行中', running.length),
-      due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
-    ),
-    adding('＋ 新增合同', vContractNewDlg),
-    card('合同清单', rows(CONTRACTS, contractRow, '暂无合同')),
-  )
+  drawPage(() => {
+    const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
+    const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length
+    return [
+      {
+        back: ['返回', () => show('vMine')],
+        title: '📄 合同管理',
+        sub: '客户 · 金额 · 到期',
+        tools: onlyHere(),
+      },
+      companysOwn('📑 公司合同台账', to('vContracts')),
+      kpis(
+        kpi('合同总数', CONTRACTS.length),
+        kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
+        kpi('执行中', running.length),
+        due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
+      ),
+      adding('＋ 新增合同', vContractNewDlg),
+      card('合同清单', rows(CONTRACTS, contractRow, '暂无合同')),
+    ]
+  })
 }
 
 function contractRow(contract: Registered) {
@@ -73,22 +73,14 @@ function stateTag(contract: Registered) {
   return running && daysToEnd(contract) <= DUE_DAYS ? tag('⚠ 临期', 'red') : tag(contract.st, tone)
 }
 
-/** True when the device has taken the list; where it hasn't, saving has told the user. */
-function saveRegister() {
-  const kept = CONTRACTS.save()
-  vContractHome()
-  return kept === 'kept'
-}
-
 function toNextState(contract: Registered) {
   const held = CONTRACTS.now(contract)
   if (held) held.st = REGISTER_STATES[held.st].next[1]
-  saveRegister()
+  CONTRACTS.save()
 }
 
 async function deleteContract(contract: Registered) {
   if (await ask('删除该合同？')) remove(CONTRACTS, contract)
-  vContractHome()
 }
 
 function vContractNewDlg() {
@@ -121,7 +113,8 @@ function vContractNewDlg() {
         st: '执行中',
       })
       box.close()
-      if (saveRegister()) toast('已新增')
+      // The list itself tells when the device doesn't take it.
+      if (CONTRACTS.save() === 'kept') toast('已新增')
     },
     { as: 'box' },
   )

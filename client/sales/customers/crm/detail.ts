@@ -24,9 +24,8 @@ export async function openCustomer(id: number) {
   async function changed() {
     void redraw()
     detail = (await loadDetail(id)) ?? detail
-    box.redraw()
   }
-  const box = sheet(
+  sheet(
     detail.customer.name,
     (self) =>
       html`<div class="stacked">

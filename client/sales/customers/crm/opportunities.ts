@@ -104,7 +104,6 @@ export async function editOpportunity(
   )
   if (!(await loaded(loadLists(CUSTOMERS)))) return
   customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)
-  opp.redraw()
 }
 
 export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank }: Funnel) {

@@ -27,30 +27,28 @@ export async function openCustomers() {
   const { data: totals } = await here(counting)
   const view = chosenHere({ query: '' })
   const matches = ({ name, contact, phone }: Customer) => isFound(view.query, name, contact, phone)
-  const draw = (): void =>
-    drawPage(
-      {
-        back: backTo('返回', 'vErp'),
-        title: '👥 客户档案',
-        sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
-      },
-      may('erp.edit') && adding('＋ 新增客户', to('vCustomerNew')),
-      totals && figures(totals),
-      search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
-      card(
-        '销售管理',
-        entrances(
-          ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
-          ['💵', '回款登记', '登记到账并更新客户应收', to('vPayNew')],
-        ),
+  drawPage(() => [
+    {
+      back: backTo('返回', 'vErp'),
+      title: '👥 客户档案',
+      sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
+    },
+    may('erp.edit') && adding('＋ 新增客户', to('vCustomerNew')),
+    totals && figures(totals),
+    search(view.query, '搜索客户 / 联系人 / 电话', (text) => (view.query = text)),
+    card(
+      '销售管理',
+      entrances(
+        ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
+        ['💵', '回款登记', '登记到账并更新客户应收', to('vPayNew')],
       ),
-      card('客户列表', [
-        rows((first ?? CUSTOMERS).filter(matches), customerRow, !first && '未找到符合条件的客户'),
-        restComing(!!first),
-      ]),
-    )
-  draw()
-  if (first) loadBehind([CUSTOMERS], () => ((first = undefined), draw()))
+    ),
+    card('客户列表', [
+      rows((first ?? CUSTOMERS).filter(matches), customerRow, !first && '未找到符合条件的客户'),
+      restComing(!!first),
+    ]),
+  ])
+  if (first) loadBehind([CUSTOMERS], () => (first = undefined))
 }
 
 function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/account-totals'>) {

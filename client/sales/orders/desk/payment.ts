@@ -46,10 +46,7 @@ export async function vPayNew(party?: string) {
   function offerOrders(customer?: string) {
     if (customer === offered) return
     offered = customer
-    void offerOrdersOf(customer, (own) => {
-      orders = own.filter(({ st }) => ORDER_STATES[st].open)
-      entry.redraw()
-    })
+    void offerOrdersOf(customer, (own) => (orders = own.filter(({ st }) => ORDER_STATES[st].open)))
   }
   const view = entry.view('确认登记', (payment) => {
     const customer = customers.find(({ id }) => id === payment.party)!

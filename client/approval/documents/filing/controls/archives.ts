@@ -35,7 +35,7 @@ export function pickEntity(kind: ArchiveKind) {
     let query = ''
     const matches = ({ name, contact, tel, tag, addr }: ArchiveRecord) =>
       isFound(query, name, contact, tel, tag, addr)
-    const draw = (each: ArchiveRecord) =>
+    const record = (each: ArchiveRecord) =>
       row({
         title: each.label ?? each.name,
         mark: each.tag && tag(each.tag, 'blue'),
@@ -56,17 +56,16 @@ export function pickEntity(kind: ArchiveKind) {
           }),
         ])
       return reply.ok
-        ? rows(reply.data.filter(matches), draw, '没有匹配的档案')
+        ? rows(reply.data.filter(matches), record, '没有匹配的档案')
         : failed(reply.msg || '加载失败', load)
     }
     async function load() {
       reply = await loadDirectory(kind === '客户' ? 'customer' : 'supplier')
-      box.redraw()
     }
     const box: Layer = sheet(
       `选择${kind}`,
-      (self) => [
-        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), self.redraw())),
+      () => [
+        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => (query = text)),
         html`<div class="picker-list">${list()}</div>`,
       ],
       { id: 'archivePicker', as: 'box', closed: () => done(chosen) },

@@ -25,7 +25,8 @@ export function myPlace() {
 
 /** One person with their department; null after "清空", and undefined when the sheet was only closed. */
 export function pickPerson() {
-  return pickOne('👤 选择人员', syncEmployees(), () =>
+  void syncEmployees()
+  return pickOne('👤 选择人员', () =>
     workingEmployees().map((each) => ({
       group: deptOf(each),
       name: each.name,
@@ -37,7 +38,8 @@ export function pickPerson() {
 
 /** One department; null after "清空", and undefined when the sheet was only closed. */
 export function pickDept() {
-  return pickOne('🏢 选择部门', loadDepts(), () =>
+  void loadDepts()
+  return pickOne('🏢 选择部门', () =>
     DEPTS.map((dept) => ({
       group: '组织架构',
       name: dept.n,
@@ -74,16 +76,14 @@ export function openPeoplePicker({
         ticked: marked.has(each.no),
         open() {
           if (!marked.delete(each.no)) marked.add(each.no)
-          box.redraw()
         },
       })
-    const box: Layer = sheet(
+    sheet(
       '从通讯录选择',
       (self) => [
         search(query, '搜索姓名 / 部门 / 岗位', (text) => {
           query = text
           marked.clear()
-          self.redraw()
         }),
         groupedRows(
           groupBy(found(), deptOf),
@@ -98,7 +98,7 @@ export function openPeoplePicker({
       ],
       { id: 'peoplePicker', closed: () => done(chosen) },
     )
-    void syncEmployees().then(box.redraw)
+    void syncEmployees()
   })
 }
 
@@ -109,8 +109,8 @@ interface Item<Value> {
   value: Value
 }
 
-/** The sheet opens at once with what the page holds, and is drawn again when `loaded` is through. */
-function pickOne<Value>(title: string, loaded: Promise<unknown>, items: () => Item<Value>[]) {
+/** The sheet opens at once with what the page holds, and shows the rest as it comes. */
+function pickOne<Value>(title: string, items: () => Item<Value>[]) {
   return new Promise<Value | null | undefined>((done) => {
     let answer: Value | null | undefined
     let query = ''
@@ -122,7 +122,7 @@ function pickOne<Value>(title: string, loaded: Promise<unknown>, items: () => It
     const box: Layer = sheet(
       title,
       (self) => [
-        search(query, '搜索名称/部门', (text) => ((query = text), self.redraw())),
+        search(query, '搜索名称/部门', (text) => (query = text)),
         groupedRows(
           groupBy(found(), ({ group }) => group),
           ({ name, sub, value }) => row({ title: name, end: sub, open: () => choose(value) }),
@@ -136,19 +136,18 @@ function pickOne<Value>(title: string, loaded: Promise<unknown>, items: () => It
       { id: 'onePicker', closed: () => done(answer) },
     )
     document.querySelector<HTMLElement>('#onePicker .search')?.focus()
-    void loaded.then(box.redraw)
   })
 }
 
 function groupedRows<Each>(
   groups: Map<string, Each[]>,
-  draw: (each: Each) => View,
+  rowOf: (each: Each) => View,
   none: string,
   titleOf = (title: string, _count: number) => title,
 ) {
   const blocks = [...groups].map(([title, members]) => [
     heading(titleOf(title, members.length)),
-    rows(members, draw),
+    rows(members, rowOf),
   ])
   return html`<div class="picker-list">${blocks.length ? blocks : empty(none)}</div>`
 }
