@@ -109,8 +109,11 @@ export const stockChecks: Check = async (reading) => {
   return {
     销售成本: await soldCost(reading, isSettled, isKept),
     库存成本: judged(
-      '库存的成本等于原材料和库存商品科目余额',
-      !worth && !booked && isSettled && ['na', '没有库存成本'],
+      // Nobody has anything to do there: their cost stands in the orders that had made them.
+      free.length
+        ? `${free.join('、')} 在库按 0 元计：是以前做的，成本当时已计入做它的订单。不用处理，只是卖出时毛利偏高`
+        : '库存的成本等于原材料和库存商品科目余额',
+      !worth && !booked && isSettled && !free.length && ['na', '没有库存成本'],
       !isKept &&
         booked > 0 && [
           'part',
@@ -118,11 +121,6 @@ export const stockChecks: Check = async (reading) => {
           { action: 'vWms', actionName: '去录入' },
         ],
       !isSettled && ['part', `${sums}；${[...waiting].join('、')}月末按月补记`],
-      free.length > 0 && [
-        'part',
-        `${free.slice(0, 3).join('、')}${free.length > 3 ? ` 等 ${free.length} 种` : ''} 在库而没有成本：材料已由做它的订单承担，订单早已结束。卖出时没有成本，毛利偏高`,
-        { action: 'vWms', actionName: '查看库存' },
-      ],
     ),
   }
 }

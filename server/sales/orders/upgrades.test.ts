@@ -59,16 +59,16 @@ test('what older versions had made for an order that has ended lies there withou
   const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
   await post('/wo/issue', { wo_id })
   await post('/wo/finish', { wo_id, good_qty: 10, bad_qty: 0 })
-  const hint = async () =>
-    (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '库存成本')!.hint
-  expect(await hint()).not.toContain('货架')
+  const found = async () =>
+    (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '库存成本')!
+  expect((await found()).hint).not.toContain('货架')
   await inside(async (change) => {
     await change.sql`update stock_docs set cost = 0 where company = 7930 and sku = ${shelf}`
     await storeValue(change, shelf, { qty: 10, cents: 0, last: 0, work: 0 })
     const lines = [{ code: '6401', debit: 20_000 } as const, { code: '1403', credit: 20_000 } as const]
     await postVoucher(change, { source: 'sale_cost', date: dayText(), summary: '', lines })
   })
-  expect(await hint()).toContain('货架 在库而没有成本')
+  expect(await found()).toMatchObject({ state: 'ok', hint: expect.stringContaining('货架 在库按 0 元计') })
 })
 
 test('an order that was half delivered when the upgrade came ends as if it had begun since', async () => {
