@@ -210,7 +210,8 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
         const less = 1 + random(most)
         await post('/wms/doc/undo', { id: paper.id, qty: paper.qty - less })
         work.made -= less
-        work.ended = false
+        // No more of a kettle come once all that was dispatched had come in.
+        work.ended &&= !work.id
       },
       async deliver(work) {
         const qty = Math.min(left(work), 1 + random(work.plan))

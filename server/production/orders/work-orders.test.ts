@@ -79,7 +79,7 @@ test('two workers report and both submit the receipt: the goods arrive once', as
   )
   expect((await receive(no, 5000, { wh: 'WH-01' })).ok).toBe(false)
   expect(messages(await Promise.all([receive(no, 5000), receive(no, 5000, {}, app.manager)]))).toEqual([
-    '该工单已入库，不能重复入库',
+    '该工单已入库，不能重复入库\n入库数量有误的，请更正那张入库单',
     undefined,
   ])
 

@@ -190,7 +190,7 @@ export const steps: Endpoints<StepsApi> = {
     async run(change, body) {
       const { no, qty, wh, quality } = body
       const workOrder = await workOrderOf(change, no)
-      if (workOrder.inDone) refuse('该工单已入库，不能重复入库')
+      if (workOrder.inDone) refuse('该工单已入库，不能重复入库\n入库数量有误的，请更正那张入库单')
       const { done, unit } = workOrder
       const isGoingOn = WORK_ORDER_STATES[workOrder.st].open
       const before = workOrder.receipt?.qty ?? 0
@@ -309,9 +309,11 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   const serves = { kind: 'work', no } as const
   await moveBack(change, papers, { as: 'made', order, serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
+  // Where all had come in, and fewer did than was typed, no others are to come. What never came in at all is entered anew.
+  const isWhole = (workOrder.inDone && Boolean(left)) || received >= madeInAll(workOrder)
   await WORKORDERS.put(change, {
     ...workOrder,
-    inDone: received > 0 && received >= madeInAll(workOrder) && !WORK_ORDER_STATES[st].open,
+    inDone: received > 0 && isWhole && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
   })
   await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))
