@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
 import type { Margin } from '../../../api/production/orders/costs'
 import { thisMonth } from '../../../api/times'
+import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
 import { openPlant, WORKER } from '../../testing/plant'
 
@@ -147,7 +148,7 @@ test.each([
   ['first', 1, 800],
   ['second', 0, 80],
 ])(
-  'what comes back of the %s delivery costs what that does, also once the second has cost more',
+  'what comes back of the %s delivery belongs to its batch, and costs what that does, also once the second has cost more',
   async (_, at, cost) => {
     const plant = await openPlant(app, ++companies)
     const { post, get, deliver, work, ...first } = await newOrder(plant, undefined, {
@@ -156,10 +157,14 @@ test.each([
       ordered: 30,
     })
     const second = await work()
+    const there = async () =>
+      (await get('/inv/batch')).list.flatMap((batch: Batch) => (batch.qty ? batch.batch_no : []))
+    const made: string[] = []
     for (const { pick, report, receive } of [first, second]) {
       await pick(10)
       await report(10)
       await receive(10)
+      made.unshift(...(await there()))
       await deliver(10)
     }
     const { no: order } = (await get('/wms/sent?sku=G-1'))[at]
@@ -173,6 +178,7 @@ test.each([
       by: '',
       order,
     })
+    expect(await there()).toEqual([made[at]])
     await second.pick(90)
     const { list } = await get(`/fin/trial?period=${thisMonth()}`)
     expect(list.find(({ code }: { code: string }) => code === '6401')).toMatchObject({ end: cost })

@@ -39,7 +39,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
   await moveBack(change, papers, {
     as: 'sale',
     order: papers[0].order_no || undefined,
-    shipment: shipments[0]!.paper ? undefined : no,
+    shipment: shipments[0]!.paper ?? no,
     serves,
   })
   for (const each of shipments) await SHIPMENTS.remove(change, each.no)

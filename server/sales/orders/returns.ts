@@ -100,7 +100,8 @@ export const soldGoods: Hears['handedOut'] = {
       ...soldBy(out),
       by,
       rel: `客户退货 ${source} · ${cus}`,
-      back: batchedFor(shipment),
+      shipment: sentBy(shipment),
+      back: sentBy(shipment),
       undo: `return ${no}`,
     })
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
@@ -138,7 +139,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
     by,
     uses: false,
     rel: `返修送回 ${before.order || before.no} · ${before.cus}`,
-    shipment: batchedFor(before),
+    shipment: sentBy(before),
     undo: `repaired ${before.no}`,
   })
   const { shipment } = await countBack(change, before, -returned)
@@ -152,7 +153,7 @@ export const repairedUndo = onUndo('repaired', async (change, no, papers) => {
   const [{ mat, qty, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   const { shipment } = await countBack(change, before, await asSent(change, before, { qty, unit }))
-  await moveBack(change, papers, { ...soldBy(papers), shipment: batchedFor(before) })
+  await moveBack(change, papers, { ...soldBy(papers), shipment: sentBy(before) })
   await tellKept(change, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
 })
 
@@ -181,8 +182,8 @@ async function tellKept(change: Acting, shipment: Shipment, title: string, goods
   await notifyThoseWho(change, SELLING, title, goods, '订单', shipment.order)
 }
 
-/** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
-const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
+/** By what the stock knows that its goods have left with a shipment. Several may share a paper. */
+const sentBy = ({ no, paper = no }: Shipment) => paper
 
 /** What of an order has got a shipment's goods. `inUnit` tells so many of these in the unit of its line. */
 async function lineOf(reading: InCompany, { party, order: id, served, qtyN = 0 }: Shipment) {
@@ -261,7 +262,7 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   const returned = await asSent(change, before, { qty, unit })
   const { shipment } = await countBack(change, before, -returned)
   // By now the order knows that it has them, so they aren't missed in the store.
-  await moveBack(change, papers, { ...soldBy(papers), shipment: batchedFor(before) })
+  await moveBack(change, papers, { ...soldBy(papers), shipment: sentBy(before) })
   const goods = toldOf(before, mat, { qty, unit })
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
   await tellKept(change, shipment, title, goods)

@@ -176,7 +176,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     by,
     loc: `${wh} ${loc}`,
     rel: `销售发货 ${isShared ? cited : no} · ${cus}`,
-    shipment: isShared ? undefined : no,
+    shipment: isShared ? paper : no,
     serves: { kind: 'sale', no: cited || undefined, party: shipment.party },
     undo: isShared ? `delivery ${cited}` : `shipment ${no}`,
     place,

@@ -4,18 +4,24 @@
  * work order, a sales order or a shipment.
  */
 import type { Shipment } from '../../../api/sales/orders/desk'
+import { sortedOut } from '../../base/list-memory'
 import type { InCompany } from '../../base/lists'
 import { usersOfBatch } from '../../warehouse/stock/batches'
 import { originsFor, usersBeforeBatch, usersOf } from '../../warehouse/stock/origins'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { SHIPMENTS } from './records'
 
-/** A shipment's goods leave the store for itself, or for its order. */
+const shipped = SHIPMENTS.derived(({ no, order, paper = no, sku, cus }) => ({ no, order, paper, sku, cus }))
+type Sent = Awaited<ReturnType<typeof shipped>>[number]
+
+/** Goods leave the store for their shipment, or with the paper of several. Until January 2027, these left for their order. */
+const sentFor = sortedOut(({ paper, order }: Sent) => [paper, order])
+
 const originsOf = async (
   reading: InCompany,
-  { no, order, sku = '' }: Pick<Shipment, 'no' | 'order' | 'sku'>,
+  { no, order, paper = no, sku = '' }: Pick<Shipment, 'no' | 'order' | 'paper' | 'sku'>,
 ) => {
-  const own = await originsFor(reading, { usedBy: no, sku, paper: '' })
+  const own = await originsFor(reading, { usedBy: paper, sku, paper: '' })
   return own.length || !order ? own : originsFor(reading, { usedBy: order, sku, paper: '' })
 }
 
@@ -32,22 +38,19 @@ export async function shipmentsWith(
   return shipmentsTo(reading, wo ? await usersOf(reading, wo) : [], own)
 }
 
-/** By which shipments goods have left for these, newest first: an order's goods leave by its own. */
+/** By which shipments goods have left for these, newest first. */
 async function shipmentsTo(
   reading: InCompany,
   users: readonly { usedBy: string; sku: string }[],
   others: readonly Shipment[] = [],
 ) {
   const found = new Map(others.map((each) => [each.no, each]))
-  for (const { usedBy, sku } of users) {
-    const own = await SHIPMENTS.get(reading, usedBy)
-    const sent = own ? [own] : await SHIPMENTS.all(reading, { of: usedBy })
-    for (const shipment of sent) if (own || shipment.sku === sku) found.set(shipment.no, shipment)
-  }
+  for (const { usedBy, sku } of users)
+    for (const sent of usedBy ? sentFor(await shipped(reading), usedBy) : [])
+      if (sent.sku === sku) found.set(sent.no, (await SHIPMENTS.get(reading, sent.no))!)
   return [...found.values()].sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : b.no.localeCompare(a.no)))
 }
 
-const shipped = SHIPMENTS.derived(({ no, order, sku, cus }) => ({ no, order, sku, cus }))
 const MOST = 50
 
 /** The work orders whose goods went into the newest shipments of that number, order or customer. */

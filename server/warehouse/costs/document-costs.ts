@@ -15,10 +15,7 @@ export interface Costing {
   reason: string
   /** The sales order that bears their cost, if any. */
   order_no: string
-  /**
-   * The work order, the shipment or the purchase that has got the goods, brings them or gives them back. What a customer sends back names
-   * the paper by which it had left.
-   */
+  /** The work order, the shipment or the purchase that has got the goods, brings them or gives them back. */
   record: string
   undo: string
   at: string
@@ -65,12 +62,11 @@ export const hadLeft = (kind: DocumentKind) => {
   return out === true || unseen === 'out'
 }
 
-/** Who bears the cost of goods that were sold by these papers, and no longer once they are back from that `record`. */
+/** Who bears the cost of goods that were sold by these papers, and no longer once they are back. */
 export const soldBy = ([paper]: readonly Paper[] = []) => {
   return {
     as: paper?.reason === 'sold' ? ('sold' as const) : ('sale' as const),
     order: paper?.order_no || undefined,
-    record: paper?.no,
   }
 }
 
@@ -96,7 +92,7 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
 }
 
 /**
- * What has moved the value of these goods, the oldest first: `since` that paper, or for one `record` or delivery. What others have done with them
+ * What has moved the value of these goods, the oldest first: `since` that paper, or for one `record`. What others have done with them
  * is told by the paper with which they came back.
  */
 export const costingOf = (
@@ -105,7 +101,7 @@ export const costingOf = (
   { since = 0, record = '' } = {},
 ) => sql<Costing>`
   select id, no, reason, order_no, record, undo, at, moved, cost, work, priced from stock_docs
-  where company = ${company} and sku = ${sku} and id >= ${since} and (moved <> 0 or reason = 'outside') and (${record} = '' or record = ${record} or no = ${record})
+  where company = ${company} and sku = ${sku} and id >= ${since} and (moved <> 0 or reason = 'outside') and (${record} = '' or record = ${record})
   order by id`
 
 /** There, `placeAfter` finds an id below that of the paper. */

@@ -52,8 +52,8 @@ export async function reprice(
       return Math.round(gainBy(right, stays) + back - gained)
     }
     if (moved < 0 || !record || reason === 'purchase' || reason === 'made') return 0
-    // What comes back from a record, or from a delivery, brings back its share of what that has got.
-    const borne = sum(taken, (each) => (each.record === record || each.no === record ? each.cents : 0))
+    // What comes back from a record brings back its share of what that has got.
+    const borne = sum(taken, (each) => (each.record === record ? each.cents : 0))
     if (!borne) return 0
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
     const cost = -sum(got, gainIn) - borne

@@ -20,6 +20,8 @@ export const valueTables = [
   // Until this step, `work` was that on one of them, in yuan.
   `update stock_values set work = round(work * (qty - made) * 100);
   alter table stock_values drop column made`,
+  // Until this step, a delivery's goods had left for the whole order.
+  `update stock_docs set record = no where undo like 'delivery %' and reason in ('sale', 'sold')`,
 ]
 
 export const invoicedTables = [

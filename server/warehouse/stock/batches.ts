@@ -39,7 +39,7 @@ export const batchTables = madeIn(
     at text not null, record text not null default '', primary key (company, id))`,
   `create index batch_moves_by_batch on batch_moves (company, sku, batch_no, at)`,
   `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
-  // The work order that has used or made the goods, or the order or shipment with which they left.
+  // The work order that has used or made the goods, or the shipment with which they left.
   `create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
 )
 

@@ -129,7 +129,7 @@ export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 's
   date?: string
   /** The voucher's text, where the document's number and `rel` don't say enough. */
   summary?: string
-  /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
+  /** The shipment that takes the goods, or the paper of several. */
   shipment?: string
   /** Bad goods may leave, too: whoever owns them gets them back. */
   uses?: false

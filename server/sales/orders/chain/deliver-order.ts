@@ -196,6 +196,7 @@ async function sendGoods(
     as: 'sale',
     order: order_no,
     no: paper,
+    shipment: paper,
     undo: `delivery ${order_no}`,
     rel: `销售发货 ${order_no} · ${cus}`,
     serves: { kind: 'sale', no: order_no, party, rest: true },
