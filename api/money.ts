@@ -108,7 +108,8 @@ export function partsOf<Each extends { qty: number }>(all: readonly Each[], want
 }
 
 /** Whole cents for each, by their weights, of which some may be below 0: together, they are the amount. */
-export function sharedBy(cents: number, weights: readonly number[]) {
+export function sharedBy<Row>(cents: number, rows: readonly Row[], weightOf: (row: Row) => number = Number) {
+  const weights = rows.map(weightOf)
   const parts = sum(weights) ? weights : weights.map(Math.abs)
   const all = sum(parts) || 1
   let [passed, given] = [0, 0]

@@ -18,6 +18,8 @@ import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'>, Omit<Repriced, 'of'> {
   /** What their papers have cost more. It is owed to the `party`; without one, 原材料 has it already. */
   more?: More
+  /** By how much more the work on them has cost. */
+  work?: More
   /** All of it counts on that day. Without it, each part counts on the day of its paper. */
   date?: string
   /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
@@ -40,14 +42,8 @@ const STORED: Account = { code: MATERIAL }
 /** What a work order has made costs what that has drawn by now, and whoever has got its goods bears the difference: on that day, if any. */
 export async function costMade(change: Posting, no: string, date?: string, by: readonly string[] = []) {
   if (by.includes(no)) return
-  const { sku, more, work } = await costOfMade(change, no)
-  const others = [...by, no]
-  if (more.size) await correctCosts(change, { sku, more, summary: `${no} 的材料成本`, date, by: others })
-  if (!work.size) return
-  // Wages are booked by the month, so the books hear nothing of these.
-  const drawn = new Set<string>()
-  await borneBy(change, { sku, more: work, of: 'work' }, drawn)
-  for (const other of drawn) await costMade(change, other, date, others)
+  const made = await costOfMade(change, no)
+  await correctCosts(change, { ...made, summary: `${no} 的材料成本`, date, by: [...by, no] })
 }
 
 /** So does what others have done for an order. */
@@ -63,10 +59,14 @@ export async function costOrders(change: Posting, lines: readonly VoucherLine[],
   }
 }
 
-export async function correctCosts(change: Posting, { party, summary, date, key, by, ...goods }: Correction) {
-  if (!goods.more?.size && !goods.never?.size && !goods.late?.size) return
+export async function correctCosts(
+  change: Posting,
+  { party, summary, date, key, by, work, ...goods }: Correction,
+) {
   const drawn = new Set<string>()
   const parts = await borneBy(change, goods, drawn, Boolean(party))
+  // Wages are booked by the month, so the books hear nothing of these.
+  await borneBy(change, { sku: goods.sku, more: work, of: 'work' }, drawn)
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
     await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)

@@ -5,7 +5,7 @@
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { CASH_SUBJECTS, DEBTS, PROFIT_OF_YEAR, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { sum, toYuan } from '../../../api/money'
+import { sharedBy, sum, toYuan } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
@@ -277,19 +277,12 @@ function checked({ date = dayText(), lines: given, party: { id = '', name = '' }
  */
 function cashShares(lines: StoredLine[]) {
   const isCash = ({ code }: VoucherLine) => CASH_SUBJECTS.includes(code)
-  let cash = sum(lines.filter(isCash), ({ debit, credit }) => debit - credit)
+  const cash = sum(lines.filter(isCash), ({ debit, credit }) => debit - credit)
   const opposite = lines.filter((line) => !isCash(line) && (line.credit - line.debit) * cash > 0)
   const untaxed = opposite.filter(({ code }) => code !== TAX_PAYABLE)
   const causes = untaxed.length ? untaxed : opposite
-  let weights = sum(causes, ({ debit, credit }) => credit - debit)
-  return lines.map((line) => {
-    if (!causes.includes(line)) return 0
-    const weight = line.credit - line.debit
-    const share = Math.round(cash * (weight / weights))
-    cash -= share
-    weights -= weight
-    return share
-  })
+  const shares = sharedBy(cash, causes, ({ debit, credit }) => credit - debit)
+  return lines.map((line) => shares[causes.indexOf(line)] ?? 0)
 }
 
 /** The side of a line tells whether its money came in or went out: taken back, it is less of the same, not the other. */

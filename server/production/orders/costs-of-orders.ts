@@ -55,21 +55,14 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
       and (reason in ('made', 'sale', 'sold') or (reason = 'issue' and (record = no or undo like 'outside %')))
     group by 1, 2, 3`
   const lines = (await linesOf(reading)).flat()
-  for (const [sku, own] of groupBy(
-    lines.filter(({ awaited }) => awaited),
-    (line) => line.sku,
-  )) {
+  const waiting = lines.filter(({ awaited }) => awaited)
+  for (const [sku, own] of groupBy(waiting, (line) => line.sku)) {
     const held = await valueOf(reading, sku)
-    const waiting = []
-    for (const { order, awaited, unit } of own)
-      waiting.push({ order, qty: await inStock(reading, { sku, qty: awaited, unit }) })
+    const wanted = await Promise.all(own.map((line) => inStock(reading, { ...line, qty: line.awaited })))
     // Others may have taken some of that, or it has burnt.
-    const all = Math.max(
-      held.qty,
-      sum(waiting, ({ qty }) => qty),
-    )
-    for (const { order, qty } of waiting) {
-      const part = all && -qty / all
+    const all = Math.max(held.qty, sum(wanted)) || 1
+    for (const [at, { order }] of own.entries()) {
+      const part = -wanted[at]! / all
       const costs = { material: toYuan(held.cents) * part, work: toYuan(held.work) * part }
       moves.push({ order, sku, maker: '', qty: Math.max(0, held.qty) * part, ...costs, at: '' })
     }
@@ -89,8 +82,7 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
     for (const { maker, material, work } of makers) givenUp.set(maker, (material + work) * (1 - kept))
     if (own === 1) continue
     const served = lines.filter((line) => line.order === order && line.sku === sku)
-    let paid = 0
-    for (const line of served) paid += await inStock(reading, { ...line, qty: line.paid })
+    const paid = sum(await Promise.all(served.map((line) => inStock(reading, { ...line, qty: line.paid }))))
     fromStock.push({
       order,
       sku,

@@ -3,7 +3,7 @@
  * has cost is a fact about its work order: what that has drawn for so many pieces. The work on it is kept beside.
  */
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents } from '../../../api/money'
+import { sharedBy, sum, toCents } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { operationsCost, pricedPieces } from '../../../api/production/orders/cost-rules'
 import { madeInAll } from '../../../api/production/orders/rules'
@@ -35,34 +35,39 @@ export async function costOfMade(reading: InCompany, no: string) {
   // What of its own goods it has drawn again, as to mend them, it hasn't made.
   const made = sum(papers, (paper) => (paper.sku === sku ? paper.moved : 0))
   if (!workOrder || made <= 0) return { sku, more: NOTHING, work: NOTHING }
-  const { st, inDone, receipt: { qty: received = 0 } = {} } = workOrder
+  const { st, done, inDone, receipt: { qty: received = 0 } = {} } = workOrder
   const isOpen = WORK_ORDER_STATES[st].open
   // Once no more of them come, they bear all of it.
   const all = inDone ? received : Math.max(received, madeInAll(workOrder))
   const needs = isOpen ? await needsFor(reading, workOrder) : []
   const fee = workOrder.order && (await outsideFees(reading, workOrder.order)).get(no)
   let cents = (fee || 0) * Math.min(1, received / all)
-  for (const [material, own] of groupBy(papers, (paper) => paper.sku)) {
+  for (const [material, drawn] of groupBy(papers, (paper) => paper.sku)) {
     if (material === sku) continue
     const need = sum(needs, (each) => (each.sku === material ? each.qty : 0))
     // A part of the material is for as many pieces, and the others have taken none yet.
-    const pieces = need ? all * Math.min(1, -sum(own, ({ moved }) => moved) / need) : all
-    cents -= sum(own, gainOf) * Math.min(1, received / pieces)
+    const pieces = need ? all * Math.min(1, -sum(drawn, ({ moved }) => moved) / need) : all
+    cents -= sum(drawn, gainOf) * Math.min(1, received / pieces)
   }
-  const shared = (moreOf: (paper: Costing, part: number) => number): More => {
-    const more = came.map((paper) => [paper.id, Math.round(moreOf(paper, paper.moved / made))] as const)
-    return new Map(more.filter(([, own]) => own))
-  }
-  const { own, parts, told } = workIn(papers, workOrder)
-  const untold = toCents(own + parts - told)
-  // While more of them are to come, these bear the work that is told meanwhile.
-  const late = inDone ? untold : Math.min(0, untold)
+  const own = toCents(operationsCost(workOrder))
+  const parts = sum(papers, (paper) => (paper.reason === 'made' ? 0 : -gainOf(paper, 'work')))
+  const told = sum(came, (paper) => gainOf(paper, 'work'))
+  // While more of them are to come, what has just come in bears the work on so many. What is told later is the next ones'.
+  const fresh = came.slice(-1).filter(({ work }) => !work)
+  const share = (received / Math.max(done, received)) * own + (received / pricedPieces(workOrder)) * parts
+  const due = fresh.length ? Math.max(told, share) : told
+  const untold = Math.round((inDone ? own + parts : Math.min(own + parts, due)) - told)
+  const bearing = fresh.length && untold > 0 ? fresh : came
+  const late = sharedBy(untold, bearing, ({ moved }) => moved)
   return {
     sku,
-    more: shared((paper, part) => cents * part - gainOf(paper)),
-    work: shared((_, part) => late * part),
+    more: moreOf(came, (paper) => Math.round((cents * paper.moved) / made - gainOf(paper))),
+    work: moreOf(bearing, (_, at) => late[at]!),
   }
 }
+
+const moreOf = (papers: readonly PaperOfWork[], of: (paper: PaperOfWork, at: number) => number): More =>
+  new Map(papers.map((paper, at) => [paper.id, of(paper, at)] as const).filter(([, cents]) => cents))
 
 const NOTHING: More = new Map()
 
@@ -127,21 +132,4 @@ export async function madeWithoutCost({ sql, session: { company } }: InCompany) 
         and drawn.reason in ('issue', 'line') and drawn.moved < 0 and drawn.cost > 0)
     order by mat`
   return rows.map(({ name }) => name)
-}
-
-/** What the work on what a work order brings into the stores now has cost, in yuan. It counts these goods as received. */
-export async function workOnMade(reading: InCompany, workOrder: WorkOrder) {
-  const { done, inDone, receipt: { qty: received = 0 } = {} } = workOrder
-  const { own, parts, told } = workIn(await papersOfWork(reading, workOrder.no), workOrder)
-  if (inDone) return Math.max(0, own + parts - told)
-  // Its parts were drawn for all that it is to make.
-  const each = own / Math.max(done, received) + parts / pricedPieces(workOrder)
-  return Math.max(0, round(each * received - told, 6))
-}
-
-/** What the `own` work of a work order has cost, and that on the `parts` in its goods, and what of it the papers of these have `told`. */
-function workIn(papers: readonly Costing[], workOrder: WorkOrder) {
-  const of = (isMade: boolean) =>
-    sum(papers, (paper) => ((paper.reason === 'made') === isMade ? gainOf(paper, 'work') : 0)) / 100
-  return { own: operationsCost(workOrder), parts: -of(false), told: of(true) }
 }

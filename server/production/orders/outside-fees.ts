@@ -21,10 +21,7 @@ export async function outsideFees(reading: InCompany, only = '') {
   const works = groupBy([...(await chained(reading)), ...(await dispatched(reading))], ({ order }) => order)
   for (const { order, cents } of fees) {
     const own = (works.get(order) ?? []).filter(({ part }) => !part)
-    const parts = sharedBy(
-      Number(cents),
-      own.map(({ qty }) => qty),
-    )
+    const parts = sharedBy(Number(cents), own, ({ qty }) => qty)
     for (const [at, { no }] of own.entries()) shares.set(no, parts[at]!)
   }
   return shares

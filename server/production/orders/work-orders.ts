@@ -45,7 +45,6 @@ import { bookWork } from '../work-done/book-work'
 import { askIfRight } from '../work-done/doubts'
 import { orderNamed } from './at-step'
 import { eitherWorkOrder } from './chained'
-import { workOnMade } from './made-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
@@ -228,8 +227,7 @@ export const steps: Endpoints<StepsApi> = {
         inDone: !isGoingOn && received >= madeInAll(workOrder),
         receipt: { ...receipt, qty: received },
       }
-      const work = await workOnMade(change, now)
-      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, work, batch }], {
+      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {
         as: 'made',
         order: workOrder.order,
         no: receipt.no,

@@ -61,10 +61,7 @@ export async function costMore(
   const papers = await papersOf(change, purchase)
   const named = papers.filter(({ undo }) => undos.includes(undo))
   const own = named.length ? named : papers
-  const shares = sharedBy(
-    cents,
-    own.map(({ worth }) => worth),
-  )
+  const shares = sharedBy(cents, own, ({ worth }) => worth)
   const more = new Map(own.map(({ id }, at) => [id, shares[at]!]))
   for (const [sku, some] of groupBy(own, (paper) => paper.sku))
     await costOf(change, { ...head, sku, more: new Map(some.map(({ id }) => [id, more.get(id)!])) })

@@ -34,9 +34,9 @@ export async function reprice(
   { sku, more = new Map(), never = new Map(), late = new Set(), of = 'cost' }: Repriced,
 ): Promise<Taken[]> {
   const first = Math.min(...more.keys(), ...never.keys(), ...late)
-  const { papers, held, present, begin } = await valueBefore(change, sku, first, of)
+  if (first === Infinity) return []
+  const { papers, held, begin } = await valueBefore(change, sku, first, of)
   const gainIn = (paper: Costing) => gainOf(paper, of)
-  const set = (paper: Costing, cents: number) => setCost(change, { ...paper, [of]: cents / 100 })
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
@@ -62,26 +62,19 @@ export async function reprice(
 
   for (const paper of papers) {
     const { id, moved } = paper
-    if (late.has(id)) {
-      const cost = gainIn(paper) + (more.get(id) ?? 0)
-      if (more.has(id)) await set(paper, cost)
-      right = afterPaper(right, paper, cost)
-      toMoveBack -= gainIn(paper)
-      continue
-    }
     const mistake = never.get(id) ?? { moved: 0, cents: 0 }
     const stays = round(moved - mistake.moved, 6)
-    const extra = more.get(id) ?? (await followingFor(paper, stays, mistake.cents))
+    const extra = more.get(id) ?? (late.has(id) ? 0 : await followingFor(paper, stays, mistake.cents))
     const gain = gainIn(paper)
     const rightGain = gain + extra - mistake.cents
     // What the invoice of a mistake has told is in the books.
-    if (extra && !(never.has(id) && more.has(id))) taken.push({ ...paper, cents: -extra })
-    if (extra || never.has(id)) await set(paper, Math.abs(rightGain))
-    reckoned = afterPaper(reckoned, paper, gain)
+    if (extra && !(more.has(id) && (never.has(id) || late.has(id)))) taken.push({ ...paper, cents: -extra })
+    if (extra || never.has(id)) await setCost(change, { ...paper, [of]: Math.abs(rightGain) / 100 })
+    if (!late.has(id)) reckoned = afterPaper(reckoned, paper, gain)
     toMoveBack += mistake.cents
     if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
   }
-  const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
+  const cents = Math.round(right.cents + toMoveBack)
   const worth = of === 'cost' ? { cents, last: right.last } : { work: cents }
   await storeValue(change, sku, { ...held, ...worth })
   // Reports on what goods have cost are reckoned again.
@@ -104,10 +97,10 @@ async function valueBefore(change: InCompany, sku: string, paper: number, of: Fi
   const present = of === 'cost' ? held : { ...held, cents: held.work, last: 0 }
   const begin: Value = {
     qty: round(present.qty - sum(papers, ({ moved }) => moved), 6),
-    cents: Math.round(present.cents - sum(papers, (each) => gainOf(each, of))),
+    cents: round(present.cents - sum(papers, (each) => gainOf(each, of))),
     last: of === 'cost' ? await lastPriceBefore(change, sku, paper) : 0,
   }
-  return { papers, held, present, begin }
+  return { papers, held, begin }
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents

@@ -25,8 +25,6 @@ import { dayOf } from '../../../base/same-event'
 import { costMade } from '../../../finance/ledger/later-costs'
 import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
-import { asOwn } from '../../../production/orders/chained'
-import { workOnMade } from '../../../production/orders/made-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
 import { addedTo, keepCosts } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
@@ -248,7 +246,7 @@ async function storeGoods(
 ) {
   const { id, wo_no, order_no, reports } = now
   const fresh = { name, cat: '成品', unit: looseUnit(unit) }
-  const line = { sku, wh, qty, unit, fresh, paid: 0, work: await workOnMade(change, asOwn(now)) }
+  const line = { sku, wh, qty, unit, fresh, paid: 0 }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     as: 'made',
