@@ -20,7 +20,7 @@ test('an invoice that names its delivery leaves the others open, also where it i
   const named = (doc: number, bought: number, cents: number) =>
     inside((change) => noteInvoice(change, { voucher: 7, docs: [doc], bought, cents }))
   const dearer = await named(second!.id, 44_000, 4000)
-  expect(dearer).toEqual({ corrections: new Map([[sku, new Map([[second!.id, 4000]])]]), rest: 0 })
+  expect(dearer).toEqual(new Map([[sku, new Map([[second!.id, 4000]])]]))
   await named(third!.id, 20_000, 0)
   expect(await owed()).toEqual([20_000, 40_000])
 })

@@ -18,7 +18,6 @@ interface Invoiced {
   /** The document that brought the goods. Below 0, that was a mistake, and they are still to come. */
   doc: number
   vid: string
-  /** None where nobody knows the goods. */
   sku: string
   bought: number
   cents: number
@@ -38,11 +37,8 @@ export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents' |
   docs: readonly number[]
 }
 
-/** By how many cents goods cost more. What nobody finds has cost the `rest`. */
-export interface Told {
-  corrections: ReadonlyMap<string, More>
-  rest: number
-}
+/** By material and document: by how many cents the goods cost more. */
+export type Told = ReadonlyMap<string, More>
 
 /** An invoice has come for these deliveries: for all of them, or else for the first ones. */
 export async function noteInvoice(
@@ -61,12 +57,10 @@ export async function noteInvoice(
     return { voucher, doc, vid, sku, bought: part, cents: costs[at]!, more: rises[at]!, told, seller }
   })
   const found = rows.filter((row) => row.bought)
-  const rest = found.length ? 0 : cents
-  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, more: 0, told: 0 })
   for (const row of found) await note(change, row)
   for (const purchase of new Set(goods.map(({ record }) => record)))
     for (const reckon of heard('priceTold')) await reckon(change, purchase)
-  return { corrections: correctionsIn(found), rest }
+  return correctionsIn(found)
 }
 
 /** What suppliers are called on the invoices of their goods, the newest first. */
@@ -80,15 +74,12 @@ export async function noteFee(
   { voucher, cents, seller }: Pick<Invoiced, 'voucher' | 'cents' | 'seller'>,
   goods: readonly Delivery[],
 ): Promise<Told> {
-  const costs = sharedBy(
-    cents,
-    goods.map(({ qty }) => qty),
-  )
+  const costs = sharedBy(cents, goods, ({ qty }) => qty)
   const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
     return { voucher, doc, vid, sku, bought: 0, cents: costs[at]!, more: 0, told: 0, seller }
   })
   for (const row of rows) await note(change, row)
-  return { corrections: correctionsIn(rows), rest: 0 }
+  return correctionsIn(rows)
 }
 
 /**
@@ -151,11 +142,10 @@ async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
   await sql`update stock_docs set owed = owed - ${bought} where company = ${company} and id = ${doc}`
 }
 
-/** By material and document: how much more the goods have cost. */
-function correctionsIn(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
+function correctionsIn(rows: readonly Invoiced[], times = 1): Told {
   const found = new Map<string, Map<number, number>>()
   for (const { doc, sku, cents } of rows) {
-    if (doc <= 0 || !cents) continue
+    if (doc < 0 || !cents) continue
     const own = found.get(sku) ?? new Map<number, number>()
     found.set(sku, own.set(doc, (own.get(doc) ?? 0) + cents * times))
   }
@@ -180,12 +170,8 @@ export async function shareInvoice(
       select voucher from stock_invoiced where company = ${company} and doc in (${doc}, ${-doc}) and told <> 0)
     order by own.id`
   const prices = rows.map((row) => (Math.abs(row.doc) === doc ? Math.round(row.bought * times) : row.bought))
-  const shared = (figure: 'cents' | 'more') =>
-    sharedBy(
-      sum(rows, (row) => row.bought + row[figure]),
-      prices,
-    )
-  const [costs, owed] = [shared('cents'), shared('more')]
+  const told = (figure: 'cents' | 'more') => sum(rows, (row) => row.bought + row[figure])
+  const [costs, owed] = [sharedBy(told('cents'), prices), sharedBy(told('more'), prices)]
   for (const [at, { id }] of rows.entries()) {
     const price = prices[at]!
     await sql`update stock_invoiced set bought = ${price}, cents = ${costs[at]! - price}, more = ${owed[at]! - price}
@@ -214,7 +200,6 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
   return {
     purchases,
     corrections: correctionsIn(rows, -1),
-    rest: -sum(rows, ({ sku, cents }) => (sku ? 0 : cents)),
     // By the order's price, which was put right since.
     less: sum(rows, ({ told, bought }) => told && told - bought),
     vid: rows[0]?.vid ?? '',
@@ -271,7 +256,7 @@ const invoicedBefore = ({ sql, session: { company }, entry }: Posting, { id, vid
 >`
   select own.* from stock_invoiced as own join stock_docs as paper on paper.company = own.company and paper.id = ${id}
     left join stock_docs as wrong on wrong.company = own.company and wrong.id = -own.doc
-  where own.company = ${company} and own.doc <= 0 and own.vid = ${vid} and own.sku = ${sku} and own.bought * ${Math.sign(owed)} > 0
+  where own.company = ${company} and own.doc < 0 and own.vid = ${vid} and own.sku = ${sku} and own.bought * ${Math.sign(owed)} > 0
   order by case when wrong.id = ${entry?.paper ?? 0} then 0 when wrong.record = paper.record then 1 else 2 end, own.doc, own.id`
 
 /** These goods are those of the mistake, and have its invoice. Answers what it changes in their cost. */
@@ -295,6 +280,6 @@ export async function costOfPurchase({ sql, session: { company } }: InCompany, p
 /** What the invoices of goods that are still to come have changed in their cost. */
 export async function awaitedCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
-    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc <= 0 and sku <> ''`
+    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc < 0`
   return Number(all!.cents ?? 0)
 }

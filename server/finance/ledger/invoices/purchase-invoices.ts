@@ -1,6 +1,6 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import { deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { MATERIAL, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../../api/finance/ledger/subjects'
+import { MATERIAL, PAYABLE, PREPAID, SOLD_COST, TAX_PAYABLE } from '../../../../api/finance/ledger/subjects'
 import { sum, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { closingDay } from '../../../../api/times'
@@ -15,7 +15,6 @@ import {
   openDeliveries,
   type Told,
 } from '../../../warehouse/costs/invoiced'
-import { noteUnbooked } from '../../../warehouse/costs/values'
 import { postPurchase } from '../automatic'
 import { costOf, type Purpose } from './facts'
 import type { Proposal } from './proposals'
@@ -40,7 +39,8 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
   const owed = bookedOn ? [more - settled] : [more, -settled]
   const party = { party: seller.ids[0], who: seller.name }
   const debt = items[0]?.debt ?? { code: PAYABLE, ...party }
-  const on = bookedOn ?? { code: MATERIAL }
+  // Goods that nobody finds any more have been sold.
+  const on = bookedOn ?? { code: items.some(({ doc }) => doc) ? MATERIAL : SOLD_COST }
   const lines: VoucherLine[] = [
     { ...debt, debit: sum(owed, (cents) => Math.max(0, -cents)) },
     bookedOn ? { ...on, debit: cost } : { ...on, debit: Math.max(0, cost), credit: Math.max(0, -cost) },
@@ -101,9 +101,9 @@ export async function noteWaived(
 /** Goods have their cost of before that voucher again, and what an invoice was for may have another. */
 export async function uncorrect(change: Posting, voucher: number, month: string) {
   await change.sql`delete from fin_invoiced where company = ${change.session.company} and invoice = ${voucher}`
-  const { less, vid, purchases, ...told } = await forgetInvoice(change, voucher)
+  const { corrections, less, vid, purchases } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
-  await bear(change, voucher, told, head)
+  await bear(change, voucher, corrections, head)
   // The order's price was put right after the invoice had told it. Only now does the debt follow.
   if (less) {
     const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
@@ -118,13 +118,7 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
  * Whoever has the goods by now bears what an invoice tells of their cost. That counts on the day of its voucher, as its tax does: the
  * months before it have been reported without it.
  */
-async function bear(
-  change: Posting,
-  voucher: number,
-  { corrections, rest }: Told,
-  head: { date: string; summary: string },
-) {
-  for (const [sku, more] of corrections)
+async function bear(change: Posting, voucher: number, told: Told, head: { date: string; summary: string }) {
+  for (const [sku, more] of told)
     await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
-  if (rest) await noteUnbooked(change, 'tax', -rest, head.date.slice(0, 7))
 }
