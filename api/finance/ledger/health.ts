@@ -2,30 +2,6 @@
 import { monthBefore, thisMonth } from '../../times'
 import type { SubjectCode } from './subjects'
 
-export type HealthAction =
-  | 'openingImport'
-  | 'openingBills'
-  | 'typedBills'
-  | 'vFinReport'
-  /** The page of vouchers. */
-  | 'vouchers'
-  | 'alikeVouchers'
-  | 'vFinAssets'
-  | 'depreciation'
-  | 'vFinInvoices'
-  | 'vAR'
-  | 'vSalary'
-  | 'vWms'
-  | 'vInitWiz'
-  | 'vCostSheet'
-  | 'vCostWo'
-  | 'vItems'
-  | 'stockGap'
-  | 'shops'
-  | 'tollFees'
-  | 'vStore'
-  | 'vShop'
-
 /** What is checked, in the order of the page: the check's card, and where the button beside it leads. */
 export const CHECKS = {
   期初余额: ['总账', 'openingImport', '导入期初'],
@@ -54,7 +30,12 @@ export const CHECKS = {
   本期成本单: ['成本核算', 'vCostSheet', '去处理'],
   工单成本: ['成本核算', 'vCostWo', '去核算'],
   费用预算: ['费控', 'vItems', '去设置'],
-} satisfies Record<string, [mod: string, action: HealthAction, actionName: string]>
+} as const
+
+/** Opens a screen, or settles something there. `vouchers` is the page of vouchers. */
+type HealthAction =
+  | (typeof CHECKS)[keyof typeof CHECKS][1]
+  | ('openingBills' | 'typedBills' | 'depreciation' | 'vSalary' | 'vWms' | 'vShop')
 
 /** What a check has found. */
 export type Finding = readonly [

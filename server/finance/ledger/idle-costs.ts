@@ -17,12 +17,8 @@ export const idleCostChecks: Check = async (reading) => {
   const [overhead, inWork] = [await chargedMonths(reading, OVERHEAD), await chargedMonths(reading, IN_WORK)]
   const opening = await openingInWork(reading)
   // Whatever no month has charged was taken off the opening balance.
-  const halfBuilt =
-    opening -
-    Math.max(
-      0,
-      sum(inWork, ({ debit, credit }) => credit - debit),
-    )
+  const carried = sum(inWork, ({ debit, credit }) => credit - debit)
+  const halfBuilt = opening - Math.max(0, carried)
   const before = sum(overhead, ({ month, debit, credit }) => (month < now ? debit - credit : 0))
   const isCharged = before !== 0 || overhead.some(({ month, debit }) => month === now && debit)
   return {

@@ -71,10 +71,8 @@ async function settledBefore(reading: InCompany) {
 
 export async function billOpenings(change: Acting) {
   const whoIs = await whoIsOn(change, RECEIVABLE)
-  const typed = groupBy(
-    await unbookedBills(change),
-    ({ customer, party }) => whoIs.named(customer, party).name,
-  )
+  const bills = await unbookedBills(change)
+  const typed = groupBy(bills, ({ customer, party }) => whoIs.named(customer, party).name)
   const opened = await unbilledOpenings(change)
   if (!opened.length) refuse('期初欠款都已登记应收')
   for (const { who } of opened) {

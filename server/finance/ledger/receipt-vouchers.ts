@@ -47,20 +47,12 @@ const ofPayment = ({ no, party: id, cus: name }: Payer) => ({
   party: { id, name },
 })
 
-/** What a customer had paid in advance settled a bill. */
+/** What a customer had paid in advance settled a bill, or, below 0, is free again. */
 export const postUsedAdvance = (change: Posting, paid: Payer, used: Pick<Event, 'amount' | 'date'>) =>
   transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, {
     ...used,
     ...ofPayment(paid),
-    summary: `预收款 ${paid.no} ${paid.cus} 抵应收`,
-  })
-
-/** A payment that had settled a customer's bill is free again, and becomes an advance. */
-export const postNewAdvance = (change: Posting, paid: Payer, free: Pick<Event, 'amount' | 'date'>) =>
-  transfer(change, 'receipt', RECEIVABLE, RECEIVED_AHEAD, {
-    ...free,
-    ...ofPayment(paid),
-    summary: `${paid.no} ${paid.cus} 转为预收款`,
+    summary: used.amount < 0 ? `${paid.no} ${paid.cus} 转为预收款` : `预收款 ${paid.no} ${paid.cus} 抵应收`,
   })
 
 /** What was written off is no loss: the customer has paid it after all, or didn't owe it. */

@@ -199,11 +199,8 @@ async function lastAnswers({ sql, session: { company } }: InCompany) {
     (select max(voucher) from store_costs_booked where company = ${company}) as cost`
   const [sale, cost] = [await linesOf(last?.sale ?? 0), await linesOf(last?.cost ?? 0)]
   const moneyOf = (lines: typeof sale) => SHOP_MONEY.find((money) => lines.some(({ code }) => code === money))
-  const on = (code: string) =>
-    sum(
-      sale.filter((line) => line.code === code),
-      ({ debit, credit }) => credit - debit,
-    )
+  const on = (wanted: string) =>
+    sum(sale, ({ code, debit, credit }) => (code === wanted ? credit - debit : 0))
   return {
     way: moneyOf(sale),
     taxRate: on(SALES) ? Math.round((on(TAX_PAYABLE) / on(SALES)) * 100) : undefined,

@@ -106,6 +106,9 @@ export const PROFIT_AND_LOSS: LineRule[] = [
   computed('profit_net', '四、净利润', '本期最终的盈亏，亏损以括号表示。', ['profit_total'], ['tax_income']),
 ]
 
+/** What lies in the stores, or in production. */
+const INVENTORY = SUBJECT_CODES.filter((code) => /^(14|5)/.test(code))
+
 export const ASSETS: LineRule[] = [
   ...summed('assets_current', '流动资产合计', [
     asset('cash', '货币资金', CASH_SUBJECTS),
@@ -116,7 +119,7 @@ export const ASSETS: LineRule[] = [
     asset(
       'inventory',
       '存货',
-      ['1402', '1403', '1405', '1408', '1411', '5001', '5101'],
+      INVENTORY,
       '取 1402 至 1411 的存货科目、5001 生产成本和 5101 制造费用的期末余额，是实际成本，含在产品。仓库的「库存金额」按参考单价估算，两者不必相等。',
     ),
   ]),
@@ -156,20 +159,7 @@ export const LIABILITIES: LineRule[] = [
 ]
 
 const SALES: SubjectCode[] = ['1121', '1122', '2203', '6001', '6051']
-const GOODS: SubjectCode[] = [
-  '1123',
-  '1402',
-  '1403',
-  '1405',
-  '1408',
-  '1411',
-  '2201',
-  '2202',
-  '5001',
-  '5101',
-  '6401',
-  '6402',
-]
+const GOODS = [...INVENTORY, '1123', '2201', '2202', '6401', '6402'].toSorted() as SubjectCode[]
 const TAXES: SubjectCode[] = ['2221', '6403', '6801']
 const LONG_LIVED: SubjectCode[] = ['1601', '1602', '1604', '1606', '1701', '1702', '1801']
 const HOLDINGS: SubjectCode[] = ['1511', '6111']

@@ -219,10 +219,7 @@ export async function takeOverBills(change: InCompany, { id, name: own }: Pick<C
   const isNamed = (name: string) => whoIs.named(name).ids.join() === id
   const bills = unowned.filter(({ customer }) => isNamed(customer))
   const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => isNamed(cus))
-  await PAYMENTS.putAll(
-    change,
-    payments.map((payment) => ({ ...payment, party: id })),
-  )
+  for (const payment of payments) await PAYMENTS.put(change, { ...payment, party: id })
   for (const bill of bills) await replaceBill(change, bill, { ...bill, party: id })
   await addToTotals(change, id, { back: sum(payments.filter(isPaid), ({ amount }) => amount) })
   await payBills(change, { party: id, cus: own }, dayText())

@@ -18,14 +18,15 @@ export async function overCredit(reading: Acting, customer: Customer, amount: nu
   const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
   const orders = await CHAIN_ORDERS.all(reading, { of: customer.id })
   const billedFor = await billedByOrder(reading, customer.id)
-  const unbilled = unbilledAmong(
-    orders.filter(({ order_no }) => order_no !== order),
-    billedFor,
-  )
   const own = orders.find(({ order_no }) => order_no === order)
+  const others = orders.filter((each) => each !== own)
   const billedAhead = own ? Math.max(0, billedFor(own) - sum(own.items, deliveredWorth)) : 0
   const added = Math.max(0, round(amount - billedAhead))
-  const over = creditCheck(customer, { due: cusDue(customer), unbilled, advance }, added)
+  const over = creditCheck(
+    customer,
+    { due: cusDue(customer), unbilled: unbilledAmong(others, billedFor), advance },
+    added,
+  )
   if (!over || mayOpenParty(customer, reading.session)) return over
   return `⚠ 信用额度超限\n客户：${customer.name}\n\n需管理层特批，或先催收再下单`
 }

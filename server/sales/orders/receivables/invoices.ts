@@ -168,16 +168,8 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     body: ByInvoice,
     async run(change, body) {
       const invoice = await moveOn(change, body.id, '待开票', '已开票')
-      const { id, cus, total, byId } = invoice
-      if (byId && byId !== change.session.user)
-        await notify(
-          change,
-          await whoSells(change, invoice),
-          '🧾 发票已开具',
-          `${id} ${cus} ${roundedYuan(total)}`,
-          '财务',
-          id,
-        )
+      const { id, cus, total } = invoice
+      await tellSeller(change, invoice, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
     },
   },
@@ -187,12 +179,11 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     body: ByInvoice,
     async run(change, body) {
       const invoice = await invoiceIn(change, body.id, '待开票')
-      const { id, cus, total, byId } = invoice
+      const { id, cus, total } = invoice
       await INVOICES.remove(change, id)
       await followOrders(change, invoice)
       const text = `${id} ${cus} ${roundedYuan(total)}`
-      if (byId && byId !== change.session.user)
-        await notify(change, await whoSells(change, invoice), '↩ 开票申请已撤回', text, '财务')
+      await tellSeller(change, invoice, '↩ 开票申请已撤回', text, '财务')
       await audit(change, '撤回开票申请', text)
     },
   },
@@ -300,6 +291,16 @@ async function followOrders(change: InCompany, invoice: Invoice) {
     const row = await ORDERS.get(change, id)
     await awaitGoods(change, row && (await chainOrderOf(change, row)))
   }
+}
+
+/** Whoever has entered an order or an invoice hears what a colleague has done with it. */
+export async function tellSeller(
+  change: Acting,
+  entered: Pick<Invoice, 'byId' | 'party'>,
+  ...notice: [title: string, text: string, kind: '订单' | '财务', record?: string]
+) {
+  const { byId } = entered
+  if (byId && byId !== change.session.user) await notify(change, await whoSells(change, entered), ...notice)
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>

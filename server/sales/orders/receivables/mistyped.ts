@@ -10,13 +10,12 @@ import { dayText } from '../../../../api/times'
 import { audit } from '../../../base/endpoints'
 import type { Acting } from '../../../base/lists'
 import { isSame } from '../../../base/same-event'
-import { notify } from '../../../messaging/notices'
 import { dispatchedFor } from '../../../production/orders/chained'
 import { WORKORDERS } from '../../../production/orders/records'
 import { type Bill, receivableRows } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
-import { awaitGoods } from './invoices'
-import { addToTotals, CHAIN_WORK, chainOrderOf, INVOICES, SHIPMENTS, whoSells } from '../records'
+import { awaitGoods, tellSeller } from './invoices'
+import { addToTotals, CHAIN_WORK, chainOrderOf, INVOICES, SHIPMENTS } from '../records'
 
 /**
  * A bill goes over to another customer. Only the user knows whether they pay for somebody else, or have ordered it themselves: then the
@@ -27,7 +26,7 @@ export async function correctCustomer(change: Acting, before: Bill, { party, cus
   const order =
     party === before.party ? undefined : await chainOrderOf(change, { id: order_no, party: before.party })
   if (!order) return []
-  const { customer_name: was, byId } = order
+  const { customer_name: was } = order
   const isTheirs = await isSame(change, {
     id: `customer ${order_no}`,
     question: `${order_no} 是 ${was} 的订单。订单的客户也填错了吗？`,
@@ -48,8 +47,7 @@ export async function correctCustomer(change: Acting, before: Bill, { party, cus
   for (const invoice of (await INVOICES.open(change)).filter((each) => each.order === order_no))
     await INVOICES.put(change, { ...invoice, party, cus, title: invoice.title === was ? cus : invoice.title })
   const text = `${order_no} ${was} → ${cus}`
-  if (byId && byId !== change.session.user)
-    await notify(change, await whoSells(change, order), '✏️ 订单客户已更正', text, '订单', order_no)
+  await tellSeller(change, order, '✏️ 订单客户已更正', text, '订单', order_no)
   await audit(change, '更正订单客户', text)
   const bills = await receivableRows(change, before.party)
   return bills.filter((bill) => bill.order_no === order_no && bill.id !== id)
@@ -119,9 +117,7 @@ async function putPriceRight(change: Acting, order: ChainOrder, item: number, pr
     if (items.length === 1 || shipment.served?.line === item)
       await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
   const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
-  const { byId } = order
-  if (byId && byId !== change.session.user)
-    await notify(change, await whoSells(change, order), '✏️ 订单单价已更正', text, '订单', order_no)
+  await tellSeller(change, order, '✏️ 订单单价已更正', text, '订单', order_no)
   await audit(change, '更正销售单价', text)
   return after
 }

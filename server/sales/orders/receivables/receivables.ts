@@ -149,12 +149,8 @@ function receive(change: Acting, bill: Bill, paid: Pick<Payment, 'amount' | 'at'
 async function invoicedTooMuch(reading: InCompany, { party, order_no }: Bill) {
   const invoiced = (await invoicedByOrder(reading)).get(order_no) ?? 0
   const bills = (await receivablesOf(reading, party)).filter((each) => each.order_no === order_no)
-  return exceeds(
-    invoiced,
-    sum(bills, ({ amount }) => amount),
-  )
-    ? invoiced
-    : undefined
+  const billed = sum(bills, ({ amount }) => amount)
+  return exceeds(invoiced, billed) ? invoiced : undefined
 }
 
 export const receivables: Endpoints<ReceivablesApi> = {

@@ -5,7 +5,7 @@ import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import type { InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
-import { postNewAdvance, postUsedAdvance } from '../../../finance/ledger/receipt-vouchers'
+import { postUsedAdvance } from '../../../finance/ledger/receipt-vouchers'
 import { CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
 import { type Bill, openCents, openReceivables, receivableRows, replaceBill, soldCents } from './bill-rows'
 
@@ -68,9 +68,9 @@ export async function payBills(
       count(bills.get(id), part)
     }
     for (const [day, cents] of days) {
-      const part = { amount: toYuan(Math.abs(cents)), date: await dayInBooks(change, day) }
-      if (payment.no === entered && day === since) atOnce = part.amount
-      else if (cents) await (cents > 0 ? postUsedAdvance : postNewAdvance)(change, payment, part)
+      const amount = toYuan(cents)
+      if (payment.no === entered && day === since) atOnce = amount
+      else await postUsedAdvance(change, payment, { amount, date: await dayInBooks(change, day) })
     }
     const isMoved = (id: string) => was[+id] !== settled[+id] || before[+id] !== ahead[+id]
     if (Object.keys({ ...was, ...settled }).some(isMoved))
