@@ -109,6 +109,10 @@ export async function isSame(change: Entering, found: Found) {
   throw new Refusal(question, 200, undefined, { id, same, other, drops: note ? undefined : drops })
 }
 
+/** Asks what only the user knows. The answer settles this request alone: at the next one, it may be another. */
+export const isMeant = (change: Entering, id: string, question: string, [same, other]: [string, string]) =>
+  isSame(change, { id, question, same, other, again: true })
+
 export const tellApart = ({ sql, session }: Entering, id: string) =>
   putRow(sql, 'told_apart', { company: session.company, id }, { at: Date.now() })
 

@@ -8,7 +8,7 @@ import { WITH_BILL } from '../../../api/sales/orders/rules'
 import { dayText, instantOf } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { isSame } from '../../base/same-event'
+import { isMeant } from '../../base/same-event'
 import { customerNamed } from '../../sales/customers/typed-names'
 import { newBill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { changeBill } from '../../sales/orders/receivables/bills'
@@ -77,16 +77,9 @@ export async function billOpenings(change: Acting) {
   if (!opened.length) refuse('期初欠款都已登记应收')
   for (const { who } of opened) {
     const own = typed.get(who) ?? []
-    const isOpening =
-      own.length &&
-      (await isSame(change, {
-        id: `opening ${who}`,
-        question: `${who} 有手工登记的应收还没有记账。是期初欠款吗？`,
-        same: '是',
-        other: '不是',
-        again: true,
-      }))
-    if (isOpening) await bookedBy(change, own, OPENED)
+    const question = `${who} 有手工登记的应收还没有记账。是期初欠款吗？`
+    if (own.length && (await isMeant(change, `opening ${who}`, question, ['是', '不是'])))
+      await bookedBy(change, own, OPENED)
   }
   const debts = await unbilledOpenings(change)
   const bill_date = dayText(-1, instantOf(`${await openedIn(change)}-01`))

@@ -11,7 +11,7 @@ import {
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { Acting, InCompany } from '../../base/lists'
-import { isSame } from '../../base/same-event'
+import { isMeant } from '../../base/same-event'
 import type { Balance } from './balances'
 import { type Party, type WhoIs, whoIsOn } from './names'
 import type { VoucherLine } from './voucher-draft'
@@ -69,17 +69,10 @@ export async function balancesByParty(
 export async function drawerOf(change: Acting, amount: number) {
   const given = [...(await balancesByParty(change, BILLS_HELD)).values()]
   const held = given.filter(({ end }) => end >= toCents(amount))
-  for (const {
-    ids: [id = ''],
-    name,
-  } of held) {
-    const asked = {
-      id: `drawer ${name}`,
-      question: `背书的是 ${name} 给的票据吗？`,
-      same: '是',
-      other: '不是',
-    }
-    if (held.length === 1 || (await isSame(change, { ...asked, again: true }))) return { id, name }
+  for (const { ids, name } of held) {
+    const question = `背书的是 ${name} 给的票据吗？`
+    const isTheirs = held.length === 1 || (await isMeant(change, `drawer ${name}`, question, ['是', '不是']))
+    if (isTheirs) return { id: ids[0] ?? '', name }
   }
   return { id: '', name: '' }
 }

@@ -4,7 +4,7 @@ import { roundedYuan, sum, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { isSame } from '../../base/same-event'
+import { isMeant } from '../../base/same-event'
 import { type Bill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { saleKey } from '../../sales/orders/receivables/bills'
 import { dayInBooks } from './balances'
@@ -48,14 +48,7 @@ export async function billsMeant(change: Acting, lines: readonly VoucherLine[]) 
     if (!own.length) continue
     const amount = roundedYuan(toYuan(sum(own, (bill) => bill.amount)))
     const question = `${who} 有 ${own.length} 笔手工登记的应收还没有记账，共 ${amount}。这张凭证记的是它们吗？`
-    const isMeant = await isSame(change, {
-      id: `typed ${party || who}`,
-      question,
-      same: '是',
-      other: '不是',
-      again: true,
-    })
-    if (isMeant) meant.push(...own)
+    if (await isMeant(change, `typed ${party || who}`, question, ['是', '不是'])) meant.push(...own)
   }
   return meant
 }

@@ -5,7 +5,7 @@ import { sum, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { closingDay } from '../../../../api/times'
 import { refuse } from '../../../base/endpoints'
-import { dayOf, isSame } from '../../../base/same-event'
+import { dayOf, isMeant } from '../../../base/same-event'
 import { invoiceGone } from '../../../purchasing/hub/prices'
 import {
   expectedSince,
@@ -89,8 +89,7 @@ export async function noteWaived(
   const goods = open.filter(({ vid, owed, at }) => ids.includes(vid) && owed > 0 && at > expectedSince())
   if (sum(goods, ({ owed }) => owed) <= cents) return
   const question = `${who} 还有没开票的货。他们的发票会少开这 ${yuan(toYuan(cents))} 吗？`
-  const asked = { id: `waived ${who}`, question, same: '会少开', other: '照原价开', again: true } as const
-  if (!(await isSame(change, asked))) return
+  if (!(await isMeant(change, `waived ${who}`, question, ['会少开', '照原价开']))) return
   if (lines.some(({ code, credit }) => code === TAX_PAYABLE && credit))
     refuse('发票少开的，税额也会少开，现在不用转出：请把折让全部记入原材料')
   const docs = goods.map(({ id }) => id)

@@ -6,7 +6,7 @@ import { roundedYuan, toYuan } from '../../../../api/money'
 import { DAY, dayText, shortDay } from '../../../../api/times'
 import { timeOfId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
-import { type Entry, isSame } from '../../../base/same-event'
+import { type Entry, isMeant, isSame } from '../../../base/same-event'
 import { READ } from '../../../finance/ledger/requests'
 import { type Bill, billsOfOrder, replaceBill, soldCents } from './bill-rows'
 import { sentFor } from './unbilled'
@@ -61,8 +61,7 @@ export async function askWhetherShared(change: Entering, before: Bill, after: Bi
   if (!before.voucher || (less < 0 && !hasRest)) return 0
   const moved = `${less < 0 ? '多' : '少'}了 ${roundedYuan(toYuan(Math.abs(less)))}`
   const question = `这笔应收${moved}。是分期填错了，${before.order_no} 的货款总额不变吗？`
-  const asked = { question, same: '总额不变', other: '总额也变' }
-  return (await isSame(change, { id: `stage ${before.id}`, ...asked, again: true })) ? less : 0
+  return (await isMeant(change, `stage ${before.id}`, question, ['总额不变', '总额也变'])) ? less : 0
 }
 
 /**

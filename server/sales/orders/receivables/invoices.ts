@@ -11,7 +11,7 @@ import { dayText } from '../../../../api/times'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { firstOf, type Waiting } from '../../../base/subsystem'
-import { isSame } from '../../../base/same-event'
+import { isMeant } from '../../../base/same-event'
 import { postSalesTax, postTaxAhead } from '../../../finance/ledger/sale-vouchers'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
@@ -75,13 +75,8 @@ async function partsOf(change: Acting, { id, name }: Customer, total: number) {
   const orders = await takeUp(change, id, { '': total })
   const { '': left = 0, ...delivered } = orders
   if (!exceeds(left, 0) || !(await CHAIN_ORDERS.count(change, id))) return delivered
-  const isAhead = await isSame(change, {
-    id: `invoiced ahead ${id}`,
-    question: `${name} 已发货未开票的有 ${roundedYuan(round(total - left))}，这张发票多 ${roundedYuan(left)}。多出的是接下来要发的货吗？`,
-    same: '接下来要发的货',
-    other: '其他货款',
-    again: true,
-  })
+  const question = `${name} 已发货未开票的有 ${roundedYuan(round(total - left))}，这张发票多 ${roundedYuan(left)}。多出的是接下来要发的货吗？`
+  const isAhead = await isMeant(change, `invoiced ahead ${id}`, question, ['接下来要发的货', '其他货款'])
   return isAhead ? orders : delivered
 }
 

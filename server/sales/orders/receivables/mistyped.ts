@@ -9,7 +9,7 @@ import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import { audit } from '../../../base/endpoints'
 import type { Acting } from '../../../base/lists'
-import { isSame } from '../../../base/same-event'
+import { isMeant } from '../../../base/same-event'
 import { dispatchedFor } from '../../../production/orders/chained'
 import { WORKORDERS } from '../../../production/orders/records'
 import { type Bill, receivableRows } from './bill-rows'
@@ -27,14 +27,9 @@ export async function correctCustomer(change: Acting, before: Bill, { party, cus
     party === before.party ? undefined : await chainOrderOf(change, { id: order_no, party: before.party })
   if (!order) return []
   const { customer_name: was } = order
-  const isTheirs = await isSame(change, {
-    id: `customer ${order_no}`,
-    question: `${order_no} 是 ${was} 的订单。订单的客户也填错了吗？`,
-    same: `是，订单也改为 ${cus}`,
-    other: '没有填错，只改应收',
-    again: true,
-  })
-  if (!isTheirs) return []
+  const question = `${order_no} 是 ${was} 的订单。订单的客户也填错了吗？`
+  const answers: [string, string] = [`是，订单也改为 ${cus}`, '没有填错，只改应收']
+  if (!(await isMeant(change, `customer ${order_no}`, question, answers))) return []
   await storeOrder(change, { ...order, party, customer_name: cus })
   await addToTotals(change, before.party, { amt: -earnedBy(order), cnt: -1 })
   await addToTotals(change, party, { amt: earnedBy(order), cnt: 1 })
@@ -87,13 +82,11 @@ async function wasPriceMistyped(change: Acting, order: ChainOrder, item: number,
   const left = unsentOf(line)
   const isOpen = left && SO_STATES[order.status].open
   const goods = `还有${productOf(line)} ${figureText(left)} ${unit}未发，`
-  return isSame(change, {
-    id: isOnly ? `price ${order_no}` : `price ${order_no} ${item + 1}`,
-    question: `${order_no} ${isOpen ? goods : isOnly ? '' : productOf(line)}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`,
-    same: `${isOpen ? '也按' : '是，应为'} ${yuan(price)}（更正订单单价）`,
-    other: isOpen ? `仍按 ${yuan(was)}` : '没有填错，只改应收',
-    again: true,
-  })
+  const question = `${order_no} ${isOpen ? goods : isOnly ? '' : productOf(line)}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`
+  return isMeant(change, isOnly ? `price ${order_no}` : `price ${order_no} ${item + 1}`, question, [
+    `${isOpen ? '也按' : '是，应为'} ${yuan(price)}（更正订单单价）`,
+    isOpen ? `仍按 ${yuan(was)}` : '没有填错，只改应收',
+  ])
 }
 
 async function putPriceRight(change: Acting, order: ChainOrder, item: number, price: number) {

@@ -22,7 +22,7 @@ import type { Posting, VoucherDraft } from '../../../finance/ledger/voucher-draf
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../../messaging/notices'
 import { type Subject, tellSubject } from '../../../base/corrections'
-import { dayOf, type Entering, isSame } from '../../../base/same-event'
+import { dayOf, type Entering, isMeant } from '../../../base/same-event'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, receivableRows, replaceBill } from './bill-rows'
 import { billedOn, names, payBills, wouldSettle } from './settling'
@@ -98,16 +98,9 @@ async function recoveredBy(change: Acting, payment: Payment) {
   const meant = sum(losses, ({ settled }) => sum(named, ({ id }) => settled?.[id] ?? 0))
   const { left: over } = await wouldSettle(change, payment)
   const most = Math.min(lost, toCents(amount), Math.max(meant, over))
-  const isRecovered =
-    most > 0 &&
-    (await isSame(change, {
-      id: `loss ${party || cus}`,
-      question: `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`,
-      same: '收回坏账',
-      other: over ? '预收款' : '其他货款',
-      again: true,
-    }))
-  return isRecovered ? most : 0
+  const question = `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`
+  const answers: [string, string] = ['收回坏账', over ? '预收款' : '其他货款']
+  return most > 0 && (await isMeant(change, `loss ${party || cus}`, question, answers)) ? most : 0
 }
 
 /**
@@ -263,16 +256,9 @@ export async function useRest(
   // Whoever sends goods needn't see what their customer pays.
   const over = sum(own, ({ advance, goesBack = 0 }) => advance - goesBack)
   const amount = mayUse(change.session, RECEIVING) ? ` ${yuan(over)}` : ''
+  const question = `${cus} 为 ${order_no} 付的钱还多${amount}。退给客户吗？`
   const isBack =
-    isShort &&
-    own.length &&
-    (await isSame(change, {
-      id: `rest ${order_no}`,
-      question: `${cus} 为 ${order_no} 付的钱还多${amount}。退给客户吗？`,
-      same: '退给客户',
-      other: '抵其他货款',
-      again: true,
-    }))
+    isShort && own.length && (await isMeant(change, `rest ${order_no}`, question, ['退给客户', '抵其他货款']))
   for (const payment of isBack ? own : []) {
     await PAYMENTS.put(change, { ...payment, goesBack: payment.advance })
     const text = `${cus} ${order_no} 已结单，请退 ${yuan(payment.advance)}`

@@ -9,7 +9,7 @@ import { refuse } from '../../../base/endpoints'
 import { sortedOut } from '../../../base/list-memory'
 import type { Acting, InCompany } from '../../../base/lists'
 import type { Check } from '../../../base/subsystem'
-import { isSame } from '../../../base/same-event'
+import { isMeant } from '../../../base/same-event'
 import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { stockRowOf } from '../../../warehouse/stock/rows'
@@ -81,15 +81,9 @@ export async function billGoods(change: Acting, { id, party, amount }: Bill, mea
   if (own.length < meant.length) refuse('所选的发货刚登记过应收，请重新打开表单核对')
   let left = toYuan(amount)
   const worth = round(sum(own, (each) => each.amount))
+  const question = `所选的发货共 ${yuan(worth)}，这笔应收 ${yuan(left)}。余下的以后再登记吗？`
   const isInParts =
-    worth > left &&
-    (await isSame(change, {
-      id: `rest ${meant[0]}`,
-      question: `所选的发货共 ${yuan(worth)}，这笔应收 ${yuan(left)}。余下的以后再登记吗？`,
-      same: '以后再登记',
-      other: '不再收',
-      again: true,
-    }))
+    worth > left && (await isMeant(change, `rest ${meant[0]}`, question, ['以后再登记', '不再收']))
   for (const each of open) {
     const shipment = (await SHIPMENTS.get(change, each.no))!
     const part = own.includes(each) ? Math.min(each.amount, isInParts ? left : Infinity) : 0
