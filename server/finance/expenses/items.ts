@@ -32,12 +32,7 @@ import {
 } from './records'
 
 export const items: Endpoints<ItemsApi> = {
-  'GET /expense/items': {
-    right: SEES_BUDGETS,
-    run(reading) {
-      return itemStats(reading)
-    },
-  },
+  'GET /expense/items': { right: SEES_BUDGETS, run: itemStats },
 
   'POST /expense/item/add': {
     right: BUDGETING,

@@ -4,7 +4,6 @@ import {
   type FinanceInvoicesApi,
   InvoicesToBook,
   isBookable,
-  type Choice,
 } from '../../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../../api/groups'
 import { sum, toYuan, yuan } from '../../../../api/money'
@@ -47,7 +46,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         const deliveries = (isPaid ? [] : inTurn).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
-        const purposes = each.purposes.map(asChoice)
+        const purposes = each.purposes.map(({ key, text }) => ({ key, text }))
         const { key: chosen, isSure = false, waits = false } = each.purpose
         return { id, number, seller, total, deliveries, purposes, chosen, isSure, waits }
       })
@@ -99,8 +98,6 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
     },
   },
 }
-
-const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
 
 const openOnes = async (change: InCompany & { body: { ids: number[] } }) =>
   (await chosen(change, change.body.ids)).filter(isBookable)

@@ -78,14 +78,8 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked: string[]): Purpose[] {
   const { category, payment, claim = payment, idate } = invoice
   const total = toCents(invoice.total)
-  const {
-    open,
-    offered,
-    unclear,
-    works: worked,
-    expenses,
-    awaits,
-  } = facts.sellers.get(foldedName(invoice.seller))!
+  const seller = facts.sellers.get(foldedName(invoice.seller))!
+  const { open, offered, unclear, expenses, awaits } = seller
   const paidBy = facts.paidBy.get(claim)
   const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
@@ -128,7 +122,7 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   // What a firm has worked on is its bill's, whether that says 加工费, 电镀费 or nothing.
   const isWorkshops = code === OVERHEAD
   const works = [
-    ...worked.flatMap((each) => (isWorkshops || each.isOwn ? worksOf(each, invoice, taken) : [])),
+    ...seller.works.flatMap((each) => (isWorkshops || each.isOwn ? worksOf(each, invoice, taken) : [])),
     ...(isWorkshops ? facts.orders : []),
   ]
   const isWork = works.some(({ isLikely }) => isLikely)
@@ -160,15 +154,9 @@ function worksOf({ by, isOwn, goods }: Work, { idate }: FinanceInvoice, taken: T
     const [first, last] = [worked[0]!, worked.at(-1)!]
     const more = worked.length > 1 ? ` 等 ${worked.length} 批` : ''
     const text = `${shortDay(first.at.slice(0, 10))} 入库的 ${first.mat}${more} 的加工（${by}）`
+    const key = `worked ${first.id} ${last.id}`
     const isLikely = isOwn && month === months.at(isLate ? -2 : -1)
-    return {
-      key: `worked ${first.id} ${last.id}`,
-      text,
-      items: [],
-      bookedOn: { code: MATERIAL },
-      worked,
-      isLikely,
-    }
+    return { key, text, items: [], bookedOn: { code: MATERIAL }, worked, isLikely }
   })
   return found.toReversed()
 }

@@ -255,11 +255,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const isForOthers = before?.amount !== amount || !saysSame(typed.sent, opened?.sent)
       if (bill.typed_by && isForOthers) await billGoods(change, bill, typed.sent)
       await receiveTyped(change, before, bill, received)
-      await audit(
-        change,
-        before ? '编辑应收' : '新增应收',
-        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(Math.min(received, amount)))}`,
-      )
+      const told = `${billLabel(bill)} 已收 ${roundedYuan(toYuan(Math.min(received, amount)))}`
+      await audit(change, before ? '编辑应收' : '新增应收', told)
       return { id: bill.id, vno: voucher?.vno, invoiced: voucher && (await invoicedTooMuch(change, bill)) }
     },
   },
