@@ -70,9 +70,8 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
   const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
   const givenUp = new Map<string, number>()
   const fromStock: FromStock[] = []
-  for (const goods of groupBy(moves, ({ order, sku, maker }) =>
-    parts.has(maker) ? maker : `${order} ${sku}`,
-  ).values()) {
+  const keyOf = ({ order, sku, maker }: Moves) => (parts.has(maker) ? maker : `${order} ${sku}`)
+  for (const goods of groupBy(moves, keyOf).values()) {
     const [{ order, sku }] = goods as [Moves]
     const makers = goods.filter(({ maker }) => maker)
     const [made, got] = [totalOf(makers), totalOf(goods.filter(({ maker }) => !maker))]

@@ -41,8 +41,7 @@ export async function correctBought(change: Posting, { sku, unit, was, price, st
     (paper) => paper.sku === sku && !stay.includes(paper.undo),
   )
   const more = new Map(papers.map(({ id, worth }) => [id, Math.round(worth * (price / was - 1))]))
-  const { purchase: _, ...head } = goods
-  await costOf(change, { ...head, more })
+  await costOf(change, { ...goods, more })
   await shareInvoices(change, goods, price / was)
   // The material may have taken it from here.
   const material = await MATERIALS.get(change, sku)
@@ -127,14 +126,12 @@ export async function noteDelivery(change: Posting, goods: Parameters<typeof not
 export async function correctDelivered(change: InCompany, paper: Paper, summary: string) {
   const { id, vid, sku, moved } = paper
   const stands = standing([paper])
-  const { corrections, told } = stands ? await retold(change, id, stands, { summary }) : NOT_TOLD
-  const own = corrections.get(sku)?.get(id) ?? 0
+  const shared = stands ? await retold(change, id, stands, { summary }) : undefined
+  const own = shared?.corrections.get(sku)?.get(id) ?? 0
   const invoiced = await awaitAgain(change, id, stands > 0)
-  const ordered = Math.round(gainOf(paper)) + own - told - invoiced
+  const ordered = Math.round(gainOf(paper)) + own - (shared?.told ?? 0) - invoiced
   const never = Math.round(ordered * (1 - stands))
   const owed = ordered - never
   const more = (owed && (await noteBought(change, { id, vid, sku, owed }))) - invoiced
   return { never: Math.sign(moved) * never, more }
 }
-
-const NOT_TOLD = { corrections: new Map<string, More>(), told: 0 }

@@ -106,6 +106,7 @@ export const BEARERS = {
   scrap: { what: '报废', code: '6602' },
   sentBack: { what: '退回供应商', code: PAYABLE },
   hand: { what: '手工出入库', code: undefined },
+  /** Only months before January 2027 have it. */
   tax: { what: '已用货物的进项税额', code: SOLD_COST },
 } satisfies Record<string, { what: string; code: SubjectCode | undefined }>
 export type Unbooked = keyof typeof BEARERS

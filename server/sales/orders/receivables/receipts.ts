@@ -204,12 +204,9 @@ export async function takeBackPayment(
   }
   await payBills(change, payment, day)
   const what = `${no} ${cus} ${roundedYuan(Math.abs(amount))}`
+  const mistake = { day, about: isWithDebt ? undefined : subjectOf(payment) }
   if (paidBack) await audit(change, '更正退款', `${what} → ${roundedYuan(paidBack)}`)
-  else
-    await audit(change, refunds ? '撤销退款' : '撤销回款', what, {
-      day,
-      about: isWithDebt ? undefined : subjectOf(payment),
-    })
+  else await audit(change, refunds ? '撤销退款' : '撤销回款', what, mistake)
 }
 
 /** How much of a payment no bill had taken on that day. */
