@@ -111,7 +111,7 @@ export const stockChecks: Check = async (reading) => {
     库存成本: judged(
       // Nobody has anything to do there: their cost stands in the orders that had made them.
       free.length
-        ? `${free.join('、')} 在库按 0 元计：是以前做的，成本当时已计入做它的订单。不用处理，只是卖出时毛利偏高`
+        ? `${free.slice(0, 3).join('、')}${free.length > 3 ? `等 ${free.length} 种` : ''} 在库按 0 元计：是以前做的，成本当时已计入做它的订单。不用处理，只是卖出时毛利偏高`
         : '库存的成本等于原材料和库存商品科目余额',
       !worth && !booked && isSettled && !free.length && ['na', '没有库存成本'],
       !isKept &&
