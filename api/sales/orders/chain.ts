@@ -38,6 +38,8 @@ export interface OrderLine {
   amount: number
   /** What has been made for it, or was shipped out of the stock instead. */
   produced_qty: number
+  /** How many of those came into a store before their last operation, as they may have to be plated before they are packed. */
+  begun_qty?: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
   /** How much of that its bills tell of. */

@@ -121,6 +121,10 @@ export function leftAfter(whole: number, taken: number) {
 export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produced_qty'>) =>
   leftAfter(qty, produced_qty)
 
+/** How much of it isn't done yet: what is still to be made, and what has come into a store before its last operation. */
+export const undoneOf = ({ qty, produced_qty, delivered_qty, begun_qty = 0 }: OrderLine) =>
+  leftAfter(qty, Math.max(delivered_qty, produced_qty - begun_qty))
+
 /** What is there for an order's line and hasn't left yet. */
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
   leftAfter(Math.min(qty, produced_qty), delivered_qty)

@@ -11,6 +11,7 @@ import type { Stored } from '../../../api/records'
 import { timeText } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { dayOf, momentOf } from '../../base/same-event'
+import { orderFollows } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { useUp } from '../../warehouse/stock/line-store'
@@ -98,6 +99,7 @@ export async function keepMoved(change: Booker, workOrder: WorkOrder) {
     WORK_ORDER_STATES[st].open ? workOrder : await finished(change, workOrder),
   )
   if (kept.receipt) await costMade(change, no, dayOf(change))
+  await orderFollows(change, kept)
   return kept
 }
 

@@ -28,7 +28,13 @@ import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { codeOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
+import {
+  codeOrdered,
+  orderDispatched,
+  orderFollows,
+  orderNotReceived,
+  orderReceived,
+} from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/materials/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
@@ -309,11 +315,12 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   // Where all had come in, and fewer did than was typed, no others are to come. What never came in at all is entered anew.
   const isWhole = (workOrder.inDone && Boolean(left)) || received >= madeInAll(workOrder)
-  await WORKORDERS.put(change, {
+  const now = await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && isWhole && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
   })
+  await orderFollows(change, now)
   await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))
   const store = await warehouseOf(change, wh)
   const [how, what, next] = left ? ['已更正', `实际 ${left}`, ''] : ['已撤回', qty, ' 请按实际数量重新入库']

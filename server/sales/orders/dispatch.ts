@@ -13,6 +13,7 @@ import {
   leftAfter,
   perPiece,
   undeliveredOf,
+  undoneOf,
   unmadeOf,
   unsentOf,
   worthOf,
@@ -23,7 +24,9 @@ import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/unit
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { calledAlike } from '../../warehouse/stock/moved-lately'
+import type { Booker } from '../../warehouse/stock/stock'
 import { weightOf } from '../../warehouse/stock/weights'
+import { dispatchedFor } from '../../production/orders/chained'
 import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain/store'
 import { ORDERS } from './orders'
 import { addToTotals, CHAIN_WORK, chainOrderOf } from './records'
@@ -112,7 +115,24 @@ export async function orderReceived(
     const isOwn = dispatched && (item ?? at) === at && sku !== line.product_code
     return isOwn ? { ...line, dispatched: { ...dispatched, sku } } : line
   })
-  await storeMade(change, order, items, !storedEarly(workOrder))
+  await storeMade(change, order, await withBegun(change, order, items))
+}
+
+/** Reports have moved a work order on, or back: so many of its pieces that lie in a store are done. */
+export async function orderFollows(change: Booker, { order: id, receipt }: WorkOrder) {
+  const row = receipt && (await ORDERS.get(change, id))
+  const order = row && (await chainOrderOf(change, row))
+  if (!order || !isDispatched(order)) return
+  const items = await withBegun(change, order, order.items)
+  const more = sum(items.map(({ begun_qty = 0 }, at) => begun_qty - (order.items[at]!.begun_qty ?? 0)))
+  if (more) await (more > 0 ? storeNotMade : storeMade)(change, order, items)
+}
+
+async function withBegun(reading: InCompany, order: ChainOrder, items: readonly OrderLine[]) {
+  const begun = items.map(() => 0)
+  for (const work of await dispatchedFor(reading, order.order_no))
+    for (const [at, part] of partsOf(order, storedEarly(work), work.item).entries()) begun[at]! += part
+  return items.map((line, at) => ({ ...line, begun_qty: round(begun[at]!, 6) || undefined }))
 }
 
 /** Goods of production turned out not to have come. */
@@ -240,7 +260,7 @@ export async function reopen(change: InCompany, order: ChainOrder) {
   const amount = sum(items, (line) => line.amount)
   await addToTotals(change, order.party, { amt: round(amount - order.amount) })
   const isBegun = isDispatched(order) || (await CHAIN_WORK.count(change, order.id)) > 0
-  const status = !items.some(unmadeOf) ? SO.made : isBegun ? SO.making : SO.taken
+  const status = !items.some(undoneOf) ? SO.made : isBegun ? SO.making : SO.taken
   const open = { ...order, items, amount, status }
   await storeOrder(change, open)
   return open

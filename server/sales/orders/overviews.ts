@@ -4,7 +4,7 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
-import { progressOf } from '../../../api/production/orders/rules'
+import { progressOf, storedEarly } from '../../../api/production/orders/rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
@@ -107,7 +107,8 @@ export const overviews: Endpoints<
       let { items } = order
       for (const order of dispatched) {
         const made = (order.qty * progressOf(order)) / 100
-        items = withMade(items, Math.max(0, made - (order.receipt?.qty ?? 0)), order.item)
+        const stored = (order.receipt?.qty ?? 0) - storedEarly(order)
+        items = withMade(items, Math.max(0, made - stored), order.item)
       }
       const all = await CHAIN_WORK.all(reading, { of: order.id })
       const chained = all.filter(({ status }) => WO_STATES[status].open)

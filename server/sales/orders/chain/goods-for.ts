@@ -2,22 +2,19 @@
  * Which goods can go to the customer of an order, where they lie, and what keeps the others from it. 发货, 转生产 and what they
  * say when there are none all ask here.
  */
-import { round, sum, takenInTurn } from '../../../../api/money'
-import { storedEarly } from '../../../../api/production/orders/rules'
-import type { ChainOrder, Fitting } from '../../../../api/sales/orders/chain'
+import { round, sum } from '../../../../api/money'
+import type { ChainOrder, Fitting, OrderLine } from '../../../../api/sales/orders/chain'
 import { heldBackText, offersFrom } from '../../../../api/sales/orders/goods'
-import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { isDispatched, perPiece, undeliveredOf, undoneOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { dispatchedFor } from '../../../production/orders/chained'
-import { WORKORDERS } from '../../../production/orders/records'
 import { storesOfWork } from '../../../warehouse/documents/document-log'
 import { materialsOutside } from '../../../warehouse/documents/outside'
 import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
 import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
-import { partsOf } from '../dispatch'
 import { billOf, billsOf } from '../materials/product-bills'
 import { goodsOf } from './store'
 import { type Lot, lotsOf, parted } from './lots'
@@ -41,30 +38,8 @@ export async function ownGoods(
     const { sku } = goodsOf(order, item)
     if (undeliveredOf(line)) shelves.set(sku, await shelfFor(reading, order, sku, chosen))
   }
-  const own = await withoutEarly(reading, order, await heldFor(reading, order, shelves))
+  const own = await heldFor(reading, order, shelves)
   return own.map((lot): Fitting => ({ ...lot, of: order.order_no, whose: undefined }))
-}
-
-/** Holds back as many of an order's goods as aren't done yet. Those that are outside come first. */
-async function withoutEarly(reading: InCompany, order: ChainOrder, own: readonly Fitting[]) {
-  const early = order.items.map(() => 0)
-  for (const work of await dispatchedFor(reading, order.order_no))
-    for (const [item, part] of partsOf(order, storedEarly(work), work.item).entries()) early[item]! += part
-  return order.items.flatMap((_, item) => {
-    const lots = own.filter((lot) => lot.item === item)
-    const inTurn = lots.toReversed()
-    const taken = takenInTurn(
-      early[item]!,
-      inTurn.map(({ ordered = 0 }) => ordered),
-    ).toReversed()
-    return lots.flatMap((lot, at): Fitting[] => {
-      const [part, { ordered = 0, qty, heldBack }] = [taken[at]!, lot]
-      if (!part || heldBack === '在途') return [lot]
-      const begun = round(qty * (part / ordered), 6)
-      const done = { ...lot, qty: round(qty - begun, 6), ordered: round(ordered - part, 6) }
-      return [...(done.qty ? [done] : []), { ...lot, qty: begun, ordered: part, heldBack: '未做完' }]
-    })
-  })
 }
 
 /** The open orders whose goods are there to be sent: not while all of them are outside, or have operations left. */
@@ -73,14 +48,11 @@ export async function readyOrders(
   orders: readonly ChainOrder[],
 ): Promise<ReadonlySet<number>> {
   const outside = new Set((await STOCK_TRANSFERS.open(reading)).flatMap(({ sku, sent }) => (sent ? sku : [])))
-  const early = new Set(
-    (await WORKORDERS.open(reading)).flatMap((work) => (storedEarly(work) ? work.order : [])),
-  )
   const ready = new Set<number>()
   for (const order of orders) {
     const made = order.items.flatMap((line, item) => (undeliveredOf(line) ? goodsOf(order, item).sku : []))
     if (!made.length || !SO_STATES[order.status].open) continue
-    const mayWait = early.has(order.order_no) || made.some((sku) => outside.has(sku))
+    const mayWait = order.items.some(({ begun_qty }) => begun_qty) || made.some((sku) => outside.has(sku))
     const own = mayWait ? await ownGoods(reading, order) : []
     if (!own.length || own.some(({ heldBack }) => heldBack !== '在途' && heldBack !== '未做完'))
       ready.add(order.id)
@@ -91,22 +63,26 @@ export async function readyOrders(
 /** What the company still holds of what was made for the order, wherever that lies. */
 export async function heldFor(reading: InCompany, order: ChainOrder, shelves: Shelves) {
   const held: Fitting[] = []
-  for (const [item, line] of order.items.entries()) {
-    const ordered = undeliveredOf(line)
+  for (const [item, line] of order.items.entries())
     // An older order may count in a unit that its goods don't have. It can be closed all the same.
-    if (!ordered) continue
-    const { sku } = goodsOf(order, item)
-    const [own, rest] = await partFor(
-      reading,
-      order,
-      item,
-      ordered,
-      shelves.get(sku) ?? (await lotsOf(reading, sku)),
-    )
-    shelves.set(sku, rest)
-    held.push(...own)
-  }
+    for (const { ordered, heldBack } of storedOf(line)) {
+      const { sku } = goodsOf(order, item)
+      const lots = shelves.get(sku) ?? (await lotsOf(reading, sku))
+      const [own, rest] = await partFor(reading, order, item, ordered, lots)
+      shelves.set(sku, rest)
+      held.push(...own.map((lot) => ({ ...lot, heldBack: lot.heldBack ?? heldBack })))
+    }
   return held
+}
+
+/** What of a line has come into a store and hasn't left yet: what is done, and what has operations left. */
+function storedOf(line: OrderLine) {
+  const begun = round(undoneOf(line) - unmadeOf(line), 6)
+  const parts = [
+    { ordered: round(undeliveredOf(line) - begun, 6), heldBack: undefined },
+    { ordered: begun, heldBack: '未做完' },
+  ] as const
+  return parts.filter(({ ordered }) => ordered)
 }
 
 /** So much of a line as was `ordered`, the first of the goods first, and what is left of them. */
@@ -208,9 +184,9 @@ async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chos
 async function spareOf(reading: InCompany, order: ChainOrder, lots: readonly Lot[]) {
   let free = lots
   const promised: Lot[] = []
-  for (const { of, whose, qty } of lots[0] ? await othersWaiting(reading, order, lots[0]) : []) {
+  for (const { of, whose, qty, heldBack } of lots[0] ? await othersWaiting(reading, order, lots[0]) : []) {
     const [theirs, rest] = parted(free, qty)
-    promised.push(...theirs.map((lot) => ({ ...lot, of, whose })))
+    promised.push(...theirs.map((lot) => ({ ...lot, of, whose, heldBack: lot.heldBack ?? heldBack })))
     free = rest
   }
   return [...free, ...promised]
@@ -220,13 +196,13 @@ async function spareOf(reading: InCompany, order: ChainOrder, lots: readonly Lot
 async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
   const found = []
   for (const other of await CHAIN_ORDERS.open(reading))
-    for (const [item, line] of other.id === id ? [] : other.items.entries()) {
-      const made = goodsOf(other, item, undeliveredOf(line))
-      const qty = made.sku === row.sku ? await inStockUnitIfKnown(reading, made, row) : 0
-      if (!qty) continue
-      const { order_no: of, customer_name: whose } = other
-      found.push({ of, whose, qty })
-    }
+    for (const [item, line] of other.id === id ? [] : other.items.entries())
+      for (const { ordered, heldBack } of storedOf(line)) {
+        const made = goodsOf(other, item, ordered)
+        const qty = made.sku === row.sku ? await inStockUnitIfKnown(reading, made, row) : 0
+        const { order_no: of, customer_name: whose } = other
+        if (qty) found.push({ of, whose, qty, heldBack })
+      }
   return found
 }
 

@@ -1,5 +1,8 @@
 /** Goods that came into the store before they are done, as they are plated before they are packed. */
 import { expect, test } from 'vitest'
+import type { ServerNotice } from '../../../../api/messaging/notices'
+import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { OUTSIDE } from '../../../../api/warehouse/wanted'
 import { shareTestApp } from '../../../testing/app'
 import { openPlant } from '../../../testing/plant'
@@ -17,10 +20,14 @@ test('an order offers 发货 for what is packed, and not for what waits for the 
   await ways.工序报工(100, no, 1)
   const receipt = { no, wh: 'WH-02', loc: '', quality: '合格', twins: { [`early ${no}`]: 'same' } }
   const { sku } = await post('/prod/wo/receive', { ...receipt, qty: 100 })
-  const isReady = async () => (await get('/so/list')).list[0].ready
+  const stateOf = async () => {
+    const { status, ready } = (await get('/so/list')).list.find((each: ListedOrder) => each.id === id)
+    return [SO_STATES[status as 0].name, ready]
+  }
+  const isReady = async () => (await stateOf())[1]
   const deliver = () => post('/so/deliver', { order_id: id })
 
-  expect(await isReady()).toBe(false)
+  expect(await stateOf()).toEqual(['生产中', false])
   await expect(deliver()).rejects.toThrow('还有工序没做完')
   const paper = { sku, wh: 'WH-02', loc: '', rel: '', by: '' }
   await post('/wms/doc/book', { ...paper, kind: '出库', qty: 100, rel: '宏光电镀', order: OUTSIDE })
@@ -28,6 +35,13 @@ test('an order offers 发货 for what is packed, and not for what waits for the 
   const [out] = await get(`/wms/sent?sku=${sku}`)
   await post('/wms/doc/book', { ...paper, kind: '入库', qty: 70, order: out.no })
   expect(await isReady()).toBe(false)
+  // Another order for the same product gets none of what isn't packed.
+  const other = { ...items[0], product_code: sku, qty: 30 }
+  const { id: second } = await post('/so/save', { ...head, items: [other] })
+  const offered = async () =>
+    (await get(`/so/detail?id=${second}`)).goods.filter(({ heldBack }: Fitting) => !heldBack)
+  expect(await offered()).toEqual([])
+  await expect(post('/so/deliver', { order_id: second })).rejects.toThrow()
 
   await ways.工序报工(50, no, 2)
   expect(await isReady()).toBe(true)
@@ -35,4 +49,12 @@ test('an order offers 发货 for what is packed, and not for what waits for the 
   expect(goods).toMatchObject([{ qty: 50 }, { qty: 20, heldBack: '未做完' }, { qty: 30, heldBack: '在途' }])
   expect(await deliver()).toMatchObject({ amount: 1000 })
   expect(await isReady()).toBe(false)
+
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 30, order: out.no })
+  await ways.工序报工(50, no, 2)
+  expect(await stateOf()).toEqual(['已完工', true])
+  const told = (await get('/notice/list')).list.find(
+    ({ title }: ServerNotice) => title === '📦 订单的货已入库',
+  )
+  expect(told.content).toContain('拉手 50 件，可以发货')
 })

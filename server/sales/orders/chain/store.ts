@@ -4,13 +4,14 @@ import { round, sum } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
-import { unmadeOf } from '../../../../api/sales/orders/rules'
-import { HELD_BACK, SO, SO_STATES } from '../../../../api/sales/orders/states'
+import { undoneOf } from '../../../../api/sales/orders/rules'
+import { SO, SO_STATES } from '../../../../api/sales/orders/states'
 import { timeText } from '../../../../api/times'
 import { inEachUnit, inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
-import type { Acting, InCompany } from '../../../base/lists'
+import type { InCompany } from '../../../base/lists'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
+import type { Booker } from '../../../warehouse/stock/stock'
 import { ORDERS } from '../orders'
 import { addToTotals, CHAIN_ORDERS, chainOrderOf, whoSells } from '../records'
 
@@ -76,8 +77,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
 }
 
-const madeOf = (lines: readonly OrderLine[]) =>
-  sum(lines, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
+const madeOf = (lines: readonly OrderLine[]) => sum(lines, (line) => line.qty - undoneOf(line))
 
 /** How much of an order is made, in percent. Of 100 本 and 900 kg, half is made when all books are. */
 export function madeShare(items: readonly OrderLine[]) {
@@ -111,11 +111,11 @@ function soldOf(order: ChainOrder) {
 }
 
 /**
- * The order with these lines. It waits only for its delivery once, and as long as, nothing of them is left to be made. What the company
+ * The order with these lines. It waits only for its delivery once, and as long as, nothing of them is left to be done. What the company
  * makes for its own stores has arrived as soon as it lies there.
  */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
-  const isMade = !items.some(unmadeOf)
+  const isMade = !items.some(undoneOf)
   if (order.own) {
     const stored = items.map((line) => ({ ...line, delivered_qty: line.produced_qty }))
     const status = order.status === SO.closed ? order.status : isMade ? SO.sent : SO.making
@@ -126,7 +126,7 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
   return { ...order, items, status: order.status === SO.made && !isMade ? SO.making : order.status }
 }
 
-/** Goods for the order turned out not to have come into a store. */
+/** Goods for the order turned out not to have come into a store, or not to be done. */
 export async function storeNotMade(change: InCompany, order: ChainOrder, items: OrderLine[]) {
   if (!order.own && items.some((line) => line.produced_qty < line.delivered_qty))
     refuse(
@@ -141,14 +141,14 @@ export async function storeNotMade(change: InCompany, order: ChainOrder, items: 
     change,
     await whoSells(change, order),
     '↩ 订单的货还没有到齐',
-    `${order_no} ${customer_name}：入库登记有误，已撤回`,
+    `${order_no} ${customer_name}：入库或报工登记有误，已撤回`,
     '订单',
     order_no,
   )
 }
 
-/** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */
-export async function storeMade(change: Acting, order: ChainOrder, items: OrderLine[], isDone = true) {
+/** Goods for the order have come into a store, or are done there. Whoever entered it hears once all of them are. */
+export async function storeMade(change: Booker, order: ChainOrder, items: OrderLine[]) {
   const after = withProduced(order, items)
   await storeOrder(change, after)
   const { order_no, byId, customer_name } = order
@@ -157,7 +157,7 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
     const there = round(line.produced_qty - line.delivered_qty, 6)
     return there > 0 ? `${productOf(line)} ${there} ${line.unit}` : []
   })
-  const next = order.own ? '自用的货已做完' : `${goods.join('、')}，${isDone ? '可以发货' : HELD_BACK.未做完}`
+  const next = order.own ? '自用的货已做完' : `${goods.join('、')}，可以发货`
   await notify(
     change,
     await whoSells(change, order),
