@@ -1,4 +1,5 @@
 /** The orders for which goods may leave a store, and from which they may come back. */
+import { PAPERS } from './states'
 
 export interface WantedGoods {
   /** The number of the work order, the sales order, the shipment whose goods were repaired, or the purchase order whose goods go back. */
@@ -15,8 +16,10 @@ export interface WantedGoods {
 
 /** Stands in place of an order's number where goods go out to be worked on, as to be plated or sewn, and come back. */
 export const OUTSIDE = '委外加工'
-/** Whether a paper may speak of that. */
-export const soundsOutside = (text: string) => /[外送镀漆缝]|加工/.test(text)
+/** Whether a paper doesn't say why its goods leave. */
+export const isUntold = (text: string) => ['', '—', PAPERS.出库.rel].includes(text)
+/** Whether they may come back, as far as it tells. */
+export const mayReturn = (text: string) => isUntold(text) || /[外送镀漆缝]|加工/.test(text)
 
 /** Goods that went to a customer or out to be worked on, or material that a work order has got. */
 export interface GoodsOut {

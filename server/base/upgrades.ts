@@ -32,7 +32,7 @@ const RETIRED = `
   .split(/\s+/)
 
 /** Some databases have noted these upgrades, and none needs them. */
-const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|\w+\.open(ed)?)$/
+const PASSING = /^(closeOrders|goodsOutside|requestsThatWait|suppliersOfUninvoiced|\w+\.open(ed)?)$/
 
 /** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
 const OLDEST = { since: '2027 年 1 月 2 日', bridge: 'bd478659d' }

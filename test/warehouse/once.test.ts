@@ -59,7 +59,7 @@ test('sheets that the storekeeper has handed out leave the stock once, also when
   await foreman.getByLabel('领用物料').selectOption({ index: 1 })
   await fill(foreman, { 领用数量: '60' })
   await tap(foreman, '确认领料')
-  await sees(foreman, /顾明 已登记过 钢板 60 张（领料出库，\d\d:\d\d）。是同一批吗？/)
+  await sees(foreman, /顾明 已登记过 钢板 60 张（领料出库，不再回来，\d\d:\d\d）。是同一批吗？/)
   await press(foreman, '是同一批')
   await agree(foreman, '领料成功')
   expect([await held(), (await owner.send(`GET /prod/wo?no=${other}` as 'GET /prod/wo'))!.matDone]).toEqual([

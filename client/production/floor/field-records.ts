@@ -123,7 +123,9 @@ function goodsForm(kind: FieldKind, save: Save) {
     const sku = await skuMeant(values.mat_name)
     if (sku === undefined) return
     const ask = kind === 'in' ? askWhoReturns : askForOrder
-    const answers = sku ? await ask(sku, { qty: values.qty, unit: values.unit }, values.note) : {}
+    const answers = sku
+      ? await ask(sku, { qty: values.qty, unit: values.unit }, values.note || KINDS[kind].label)
+      : {}
     if (!answers) return
     const { rel: note = values.note, ...own } = answers
     await save({ kind, ...values, sku, note, ...own }, () =>

@@ -357,7 +357,7 @@ function answersFor(
   if (!PAPERS[kind].forOrder) return {}
   const { unit } = WSTOCK.find((row) => row.sku === sku && row.wh === wh) ?? stockRowOf(sku)!
   if (DOCUMENT_KINDS[kind].in) return askWhoReturns(sku, { qty, unit }, rel, vendor)
-  return wh === LINE_STORE ? {} : askForOrder(sku, { qty, unit }, rel, !rel || rel === PAPERS[kind].rel)
+  return wh === LINE_STORE ? {} : askForOrder(sku, { qty, unit }, rel)
 }
 
 /**

@@ -5,7 +5,8 @@ import { round, sum, typedNumber } from '../../../api/money'
 import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { Booking, StockRow } from '../../../api/warehouse/stock'
-import { type GoodsOut, OUTSIDE, soundsOutside, type WantedGoods } from '../../../api/warehouse/wanted'
+import { PAPERS } from '../../../api/warehouse/states'
+import { type GoodsOut, isUntold, mayReturn, OUTSIDE, type WantedGoods } from '../../../api/warehouse/wanted'
 import { inUnit } from '../../../api/warehouse/units'
 import { apiGet } from '../../shell/requests/rest'
 import { loadLists } from '../../shell/requests/mirrors'
@@ -28,18 +29,13 @@ const SHOWN = 5
 /**
  * For which order the goods leave, if any, and nothing when the user goes back to the form. Nobody is asked about the one that `text`
  * names, unless it is a customer's: what goes out to be painted names that, too. Where no order wants the goods, only a text can tell that they
- * stay away; `isUntold` says that nobody has written one.
+ * stay away.
  */
-export async function askForOrder(
-  sku: string,
-  handed: Amount,
-  text = '',
-  isUntold = false,
-): Promise<Answers | undefined> {
+export async function askForOrder(sku: string, handed: Amount, text = ''): Promise<Answers | undefined> {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   await loadLists(VENDORS)
   const firm = VENDORS.find(({ name }) => text.includes(name))
-  if (!data || (!data.length && !firm && !isUntold && !soundsOutside(text))) return data && {}
+  if (!data || (!data.length && !firm && !mayReturn(text))) return data && {}
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return { order: meant[0]!.no }
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed.qty)
@@ -55,6 +51,8 @@ export async function askForOrder(
     ['', '另外的用途'] as const,
   ])
   if (order === OUTSIDE) return askForFirm(firm?.id)
+  // Nobody is asked about these again.
+  if (order === '' && isUntold(text)) return { rel: `${PAPERS.出库.rel}，不再回来` }
   return order === undefined ? undefined : { order: order || undefined }
 }
 

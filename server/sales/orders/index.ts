@@ -27,7 +27,7 @@ import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
-import { goodsOutside, costsOfMadeGoods } from './upgrades'
+import { costsOfMadeGoods } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -46,10 +46,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  upgrades: {
-    goodsOutside,
-    costsOfMadeGoods,
-  },
+  upgrades: { costsOfMadeGoods },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

@@ -2,10 +2,8 @@
 import { expect, test } from 'vitest'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import type { OrderLine } from '../../../api/sales/orders/chain'
 import { offersFrom } from '../../../api/sales/orders/goods'
 import { OUTSIDE } from '../../../api/warehouse/wanted'
-import { renewRows } from '../../base/upgrades'
 import { removeVoucher } from '../../finance/ledger/vouchers'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
@@ -13,8 +11,8 @@ import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { storeValue, valueOf } from '../../warehouse/costs/values'
 import { stockAt } from '../../warehouse/stock/rows'
-import { CHAIN_ORDERS, CHAIN_WORK } from './records'
-import { costsOfMadeGoods, goodsOutside } from './upgrades'
+import { CHAIN_WORK } from './records'
+import { costsOfMadeGoods } from './upgrades'
 
 const app = await shareTestApp()
 
@@ -351,17 +349,13 @@ test.each(['撤回', '入库', '旧版本'])(
         await sql`update stock_docs set cost = 0 where company = ${company} and sku = ${sku}`
         await sql`delete from stock_unbooked where company = ${company}`
         await storeValue(change, sku, { qty: 40, cents: 0, last: 0, work: 0 })
-        const lost = (line: OrderLine) => line.lostBy?.map((each) => ({ ...each, rel: '外发喷漆' }))
-        await renewRows(change, CHAIN_ORDERS, ({ items, ...order }) => ({
-          ...order,
-          items: items.map((line) => ({ ...line, lostBy: lost(line) })),
-        }))
-        await goodsOutside(change)
         await costsOfMadeGoods(change)
       })
     } else await book('出库', 60, OUTSIDE)
-    expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 40])
-    await expect(post('/so/to-wo', { order_id })).rejects.toThrow()
+    // By an older paper, nobody knows that they return until the first of them do.
+    const own = way === '旧版本' ? 40 : 100
+    expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: own }, 40])
+    if (own === 100) await expect(post('/so/to-wo', { order_id })).rejects.toThrow()
     await expect(post('/so/deliver', { order_id, goods: [41] })).rejects.toThrow('现在只能发 40 盒')
     // A quarter of the order has cost a quarter of it.
     await post('/so/deliver', { order_id, goods: [25] })
@@ -375,8 +369,9 @@ test.each(['撤回', '入库', '旧版本'])(
     } else {
       await book('入库', 20, no)
       expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 35])
-      await expect(book('入库', 400, no)).rejects.toThrow('还有 40 盒没回来')
-      await book('入库', 40, no)
+      const [{ no: rest }] = await get(`/wms/sent?sku=${sku}`)
+      await expect(book('入库', 400, rest)).rejects.toThrow('还有 40 盒没回来')
+      await book('入库', 40, rest)
     }
     expect([await lineOf(order_id), await held()]).toMatchObject([{ produced_qty: 100 }, 75])
     expect(await get(`/wms/sent?sku=${sku}`)).not.toMatchObject([{ way: '加工' }])

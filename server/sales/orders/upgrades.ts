@@ -1,62 +1,15 @@
 /** Brings the orders of older versions up to date, with the papers of their goods. */
-import { round, sum, toYuan } from '../../../api/money'
-import { rest } from '../../../api/purchasing/amounts'
+import { sum, toYuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
-import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import { type Upgrade } from '../../base/upgrades'
 import { costMade } from '../../finance/ledger/later-costs'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { dispatchedFor } from '../../production/orders/chained'
 import { WORKORDERS } from '../../production/orders/records'
-import { storeValue, valueOf } from '../../warehouse/costs/values'
-import { entrust } from '../../warehouse/documents/outside'
-import { stockRowOf } from '../../warehouse/stock/rows'
-import { inStockUnitIfKnown } from '../../warehouse/stock/units'
-import { goodsOf, storeOrder, withProduced } from './chain/store'
 import { CHAIN_ORDERS, CHAIN_WORK, SHIPMENTS } from './records'
-
-/** It said what a paper by hand was for, and whose cost the goods were since. */
-type Lost = NonNullable<OrderLine['lostBy']>[number] & { rel?: string; voucher?: number; cents?: number }
-
-/** Goods that were out to be worked on had once left their order, and came back by the paper with which they had gone. */
-export const goodsOutside: Upgrade = async (change) => {
-  const { sql, session } = change
-  for (const before of await CHAIN_ORDERS.open(change)) {
-    let order: ChainOrder = before
-    for (const [item, { lostBy = [] }] of before.items.entries())
-      for (const lost of lostBy as Lost[]) {
-        if (!lost.rel || !/外|加工/.test(lost.rel)) continue
-        const goods = goodsOf(before, item, lost.qty)
-        const { sku } = goods
-        const row = await stockRowOf(change, sku)
-        const qty = row && (await inStockUnitIfKnown(change, goods, row))
-        const [paper] = await sql<{ at: string; by: string; wh: string; loc: string; cost: number }>`
-          select at, handler as by, wh, loc, cost from stock_docs
-          where company = ${session.company} and no = ${lost.no} and sku = ${sku}`
-        // With bought ones among them, their cost has left as well.
-        if (!qty || !paper || paper.cost) continue
-        const { at, by, wh, loc } = paper
-        const out = { qty, by, carrier: lost.rel, date: at.slice(0, 10) }
-        const { no } = await entrust(change, { ...row, wh, loc }, out)
-        await sql`update stock_docs set reason = 'outside', moved = 0,
-            undo = case when no = ${lost.no} then ${`outside ${no}`} else '' end
-          where company = ${session.company} and sku = ${sku} and (no = ${lost.no} or undo = ${`outside ${lost.no}`})`
-        const value = await valueOf(change, sku)
-        await storeValue(change, sku, { ...value, qty: value.qty + qty })
-        const line = order.items[item]!
-        const found = {
-          ...line,
-          produced_qty: round(line.produced_qty + lost.qty, 6),
-          lost_qty: rest(line.lost_qty ?? 0, lost.qty) || undefined,
-          lostBy: line.lostBy!.filter((each) => each !== lost),
-        }
-        order = withProduced(order, order.items.with(item, found))
-      }
-    if (order !== before) await storeOrder(change, order)
-  }
-}
 
 /**
  * Goods that were made for customers lay in the stores without a cost, and each bill took a share of what production held. Those of the

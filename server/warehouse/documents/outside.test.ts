@@ -440,3 +440,23 @@ test('a paper that is entered anew in two parts shares the plater’s bill by qu
   ])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1300, gap: 0 })
 })
+
+test('what left without a word may come back, also as other goods, unless somebody has said that it stays away', async () => {
+  vi.useRealTimers()
+  const { post, get } = await openBooks(app, 21_904)
+  const { sku: cloth } = await post('/mat/save', material({ name: '布', unit: '米', price: 10 }))
+  const { sku } = await post('/mat/save', material({ name: '衬衫', unit: '件' }))
+  const bill = { product_code: sku, product_name: '衬衫', sku: cloth, mat_name: '', qty: 2, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const paper = { sku: cloth, wh: 'WH-01', loc: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 100, rel: '' })
+  for (const rel of ['', '领料出库', '领料出库，不再回来'])
+    await post('/wms/doc/book', { ...paper, kind: '出库', qty: 30, rel })
+  const out = await get(`/wms/sent?sku=${sku}`)
+  expect(out).toMatchObject([{ from: '布', qty: 30 }, { qty: 30 }])
+  const settles = out.map(({ no }: { no: string }) => ({ no, qty: 20 }))
+  const shirts = { ...paper, sku, kind: '入库', qty: 20, rel: '', order: out[0].no, settles }
+  await post('/wms/doc/book', shirts)
+  expect(await get(`/wms/sent?sku=${sku}`)).toMatchObject([{ from: '布', qty: 20 }])
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 700 })
+})

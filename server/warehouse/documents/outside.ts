@@ -10,7 +10,7 @@ import { holdsGoods } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { type GoodsOut, OUTSIDE, soundsOutside } from '../../../api/warehouse/wanted'
+import { type GoodsOut, isUntold, mayReturn, OUTSIDE } from '../../../api/warehouse/wanted'
 import { heard, type Hears } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -33,55 +33,45 @@ import { moveBack, onWholeUndo } from './undoing'
 /** A supplier, or somebody whom only a paper's text names. */
 type Firm = Pick<StockTransfer, 'vid' | 'carrier'>
 
+type Way = Omit<StockTransfer, 'qty' | 'st'>
+
 const firmOf = ({ vid, carrier }: Firm) => vid ?? carrier
 
 /** How many the firm still has. */
 const heldOn = ({ st, qty }: StockTransfer) => (TRANSFER_STATES[st].outside ? qty : 0)
 
 /** By a paper of these goods, which names the firm and their transfer. */
-const paperOf = (as: Movement['as'], { no, carrier, vid }: StockTransfer) =>
+const paperOf = (as: Movement['as'], { no, carrier, vid }: Way) =>
   ({ as, rel: `${carrier} ${no}`, vid, serves: { kind: 'transfer', no, party: carrier } }) as const
 
 /** The firm has so many of these goods now, of so many that ever went there. */
-async function keep(change: Acting, transfer: StockTransfer, held: number, sent = transfer.sent!) {
+async function keep(change: Acting, transfer: Way, held: number, sent = transfer.sent!) {
   if (!sent) return STOCK_TRANSFERS.remove(change, transfer.no)
   const [recvAt, recvBy] = held ? [] : [timeText().slice(0, 16), change.session.name]
   const st = held ? '委外加工' : '已入库'
   await STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st, recvAt, recvBy })
 }
 
-/** So many more of these goods are with that firm. */
-export async function entrust(
-  change: InCompany,
-  { sku, name, unit, wh, loc }: Pick<StockRow, 'sku' | 'name' | 'unit' | 'wh' | 'loc'>,
-  { qty, ...sending }: Firm & Pick<StockTransfer, 'qty' | 'by' | 'date'>,
+/** So many more of these goods are with that firm. Answers the number of their transfer, and what is left in the store. */
+async function send(
+  change: Acting,
+  { sku, name, unit, wh, loc }: StockRow,
+  { qty, by, date, vid, carrier }: Firm & Pick<StockTransfer, 'qty' | 'by' | 'date'>,
 ) {
+  const sending = { by, date, vid, carrier }
+  const kept = await keptOf(change, sku)
   const before = (await STOCK_TRANSFERS.all(change)).find(
     (each) => each.sent && each.sku === sku && firmOf(each) === firmOf(sending),
   )
-  const [held, more] = before ? [heldOn(before), await inStockUnit(change, { qty, unit }, before)] : [0, qty]
-  const way = { fromWh: wh, fromLoc: loc, toWh: wh, toLoc: loc, eta: '—', note: '' }
-  return STOCK_TRANSFERS.put(change, {
-    ...(before ?? { no: await STOCK_TRANSFERS.newKey(change, monthly('TR')), sku, name, unit }),
-    ...(held ? (before as StockTransfer) : { ...way, ...sending }),
-    qty: round(held + more, 6),
-    sent: round((before?.sent ?? 0) + more, 6),
-    st: '委外加工',
-  })
-}
-
-async function send(
-  change: Acting,
-  row: StockRow,
-  { qty, by, date, ...firm }: Parameters<typeof entrust>[2],
-): Promise<[StockTransfer, StockRow]> {
-  const { sku, wh, unit } = row
-  const kept = await keptOf(change, sku)
-  const transfer = await entrust(change, row, { qty, by, date, ...firm })
-  const { no } = transfer
+  const no = before?.no ?? (await STOCK_TRANSFERS.newKey(change, monthly('TR')))
+  const place = { fromWh: wh, fromLoc: loc, toWh: wh, toLoc: loc, eta: '—', note: '' }
+  const transfer = { sku, name, unit, ...before, ...place, ...sending, no }
+  const more = await inStockUnit(change, { qty, unit }, transfer)
+  const [held, sent] = before ? [heldOn(before), before.sent!] : [0, 0]
+  await keep(change, transfer, round(held + more, 6), round(sent + more, 6))
   const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit }], {
     ...paperOf('outside', transfer),
-    serves: { kind: 'transfer', party: firm.carrier },
+    serves: { kind: 'transfer', party: carrier },
     by,
     date,
     undo: `outside ${no}`,
@@ -89,7 +79,7 @@ async function send(
   const left = lines[0]!.row!
   await keptLeave(change, kept, left, { wh, qty, left: left.qty }, no)
   await goodsFollow(change, sku, no)
-  return [transfer, left]
+  return { no, left }
 }
 
 export const outsideWork: Hears['wanted'] = {
@@ -99,7 +89,7 @@ export const outsideWork: Hears['wanted'] = {
   async handOut(change, order, { row, qty, by = change.session.name, vid, rel }) {
     if (order !== OUTSIDE) return undefined
     const carrier = (await vendorName(change, vid)) || rel || OUTSIDE
-    const [, left] = await send(change, row, { vid, carrier, qty, by, date: dayOf(change) })
+    const { left } = await send(change, row, { vid, carrier, qty, by, date: dayOf(change) })
     return left
   },
 }
@@ -118,26 +108,22 @@ export const outsideGoods: Hears['handedOut'] = {
   },
 
   async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [] }) {
-    const first = await transferOf(change, order, { sku, name })
-    if (!first) return undefined
-    const isBack = first.sku === sku
-    const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
     const settled = new Map<string, number>()
-    for (const each of settles) {
-      const { no } = each.no === order ? first : ((await transferOf(change, each.no, { sku, name })) ?? each)
+    for (const each of settles.length ? settles : [{ no: order, qty: 0 }]) {
+      const no = await transferOf(change, each.no, { sku, name })
+      if (!no) return undefined
       settled.set(no, round((settled.get(no) ?? 0) + each.qty, 6))
     }
-    if (!settled.size) settled.set(first.no, back)
-    const paper = {
-      ...paperOf('outside', first),
-      by,
-      no: await documentNumber(change),
-      undo: `outside ${[...settled.keys()].join()}`,
-    }
+    const numbers = [...settled.keys()]
+    const first = (await STOCK_TRANSFERS.get(change, numbers[0]!))!
+    const isBack = first.sku === sku
+    const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
+    const undo = `outside ${numbers.join()}`
+    const paper = { ...paperOf('outside', first), by, no: await documentNumber(change), undo }
     const gone: StockLine[] = []
     for (const [no, given] of settled) {
-      const transfer = await STOCK_TRANSFERS.get(change, no)
-      if (!transfer || firmOf(transfer) !== firmOf(first)) return refuse(`${no} 不是 ${first.carrier} 的货`)
+      const transfer = (await STOCK_TRANSFERS.get(change, no))!
+      if (firmOf(transfer) !== firmOf(first)) refuse(`${no} 不是 ${first.carrier} 的货`)
       const own = transfer.sku === sku ? back : 0
       const [held, ended] = [heldOn(transfer), Math.max(own, given)]
       if (!ended) refuse(`请填写用了多少 ${transfer.name}`)
@@ -203,24 +189,22 @@ async function sentByHand(reading: InCompany, goods: Goods) {
   return papers.flat().flatMap((paper) => {
     const { no, sku, mat: name, qty, unit, wh: fromWh, handler: by, at, rel } = paper
     const firm = suppliers.find((each) => rel.includes(each.name))
-    if (!firm && !soundsOutside(rel)) return []
+    if (!firm && !mayReturn(rel)) return []
     const sent = { no, sku, name, qty, unit, fromWh, by, date: at.slice(0, 10) }
-    return { ...sent, vid: firm?.id, carrier: firm?.name ?? rel, paper }
+    return { ...sent, vid: firm?.id, carrier: firm?.name ?? (isUntold(rel) ? OUTSIDE : rel), paper }
   })
 }
 
-/** The transfer of that number, or the one on which the goods of that paper would have been. */
+/** The number of the transfer. The goods of a paper are on one from now on. */
 async function transferOf(change: Acting, no: string, goods: Goods) {
   const transfer = await STOCK_TRANSFERS.get(change, no)
-  if (transfer) return transfer.sent ? transfer : undefined
+  if (transfer) return transfer.sent && no
   const out = (await sentByHand(change, goods)).find((each) => each.no === no)
   if (!out) return undefined
-  const { paper, sku, fromWh, qty, by, date, vid, carrier } = out
   const own = { ...change, entry: undefined }
-  await moveBack(own, [paper], { as: paper.reason as Movement['as'] })
-  const row = (await stockAt(change, sku, fromWh))!
-  const [sent] = await send(own, row, { qty, by, date, vid, carrier })
-  return sent
+  await moveBack(own, [out.paper], { as: out.paper.reason as Movement['as'] })
+  const row = (await stockAt(change, out.sku, out.fromWh))!
+  return (await send(own, row, out)).no
 }
 
 async function arrive(
