@@ -18,8 +18,8 @@ export interface WantedGoods {
 export const OUTSIDE = '委外加工'
 /** Whether a paper doesn't say why its goods leave. */
 export const isUntold = (text: string) => ['', '—', PAPERS.出库.rel].includes(text)
-/** Whether they may come back, as far as it tells. */
-export const mayReturn = (text: string) => isUntold(text) || /[外送镀漆缝]|加工/.test(text)
+/** Whether it may speak of others that work on them. */
+export const soundsOutside = (text: string) => /[外送镀漆缝]|加工/.test(text)
 
 /** Goods that went to a customer or out to be worked on, or material that a work order has got. */
 export interface GoodsOut {

@@ -6,7 +6,13 @@ import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { Booking, StockRow } from '../../../api/warehouse/stock'
 import { PAPERS } from '../../../api/warehouse/states'
-import { type GoodsOut, isUntold, mayReturn, OUTSIDE, type WantedGoods } from '../../../api/warehouse/wanted'
+import {
+  type GoodsOut,
+  isUntold,
+  OUTSIDE,
+  soundsOutside,
+  type WantedGoods,
+} from '../../../api/warehouse/wanted'
 import { inUnit } from '../../../api/warehouse/units'
 import { apiGet } from '../../shell/requests/rest'
 import { loadLists } from '../../shell/requests/mirrors'
@@ -35,7 +41,7 @@ export async function askForOrder(sku: string, handed: Amount, text = ''): Promi
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   await loadLists(VENDORS)
   const firm = VENDORS.find(({ name }) => text.includes(name))
-  if (!data || (!data.length && !firm && !mayReturn(text))) return data && {}
+  if (!data || (!data.length && !firm && !isUntold(text) && !soundsOutside(text))) return data && {}
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return { order: meant[0]!.no }
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed.qty)

@@ -441,7 +441,7 @@ test('a paper that is entered anew in two parts shares the plater’s bill by qu
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1300, gap: 0 })
 })
 
-test('what left without a word may come back, also as other goods, unless somebody has said that it stays away', async () => {
+test('material that left without a word may come back as other goods, unless somebody has said that it stays away', async () => {
   vi.useRealTimers()
   const { post, get } = await openBooks(app, 21_904)
   const { sku: cloth } = await post('/mat/save', material({ name: '布', unit: '米', price: 10 }))
@@ -454,6 +454,7 @@ test('what left without a word may come back, also as other goods, unless somebo
     await post('/wms/doc/book', { ...paper, kind: '出库', qty: 30, rel })
   const out = await get(`/wms/sent?sku=${sku}`)
   expect(out).toMatchObject([{ from: '布', qty: 30 }, { qty: 30 }])
+  expect(await get(`/wms/sent?sku=${cloth}`)).toEqual([])
   const settles = out.map(({ no }: { no: string }) => ({ no, qty: 20 }))
   const shirts = { ...paper, sku, kind: '入库', qty: 20, rel: '', order: out[0].no, settles }
   await post('/wms/doc/book', shirts)

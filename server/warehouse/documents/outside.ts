@@ -10,7 +10,7 @@ import { holdsGoods } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { type GoodsOut, isUntold, mayReturn, OUTSIDE } from '../../../api/warehouse/wanted'
+import { type GoodsOut, isUntold, OUTSIDE, soundsOutside } from '../../../api/warehouse/wanted'
 import { heard, type Hears } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
@@ -189,9 +189,11 @@ async function sentByHand(reading: InCompany, goods: Goods) {
   return papers.flat().flatMap((paper) => {
     const { no, sku, mat: name, qty, unit, wh: fromWh, handler: by, at, rel } = paper
     const firm = suppliers.find((each) => rel.includes(each.name))
-    if (!firm && !mayReturn(rel)) return []
+    // What comes back as it was, without a word, may be left over.
+    const isUnknown = sku !== goods.sku && isUntold(rel)
+    if (!firm && !isUnknown && !soundsOutside(rel)) return []
     const sent = { no, sku, name, qty, unit, fromWh, by, date: at.slice(0, 10) }
-    return { ...sent, vid: firm?.id, carrier: firm?.name ?? (isUntold(rel) ? OUTSIDE : rel), paper }
+    return { ...sent, vid: firm?.id, carrier: firm?.name ?? (isUnknown ? OUTSIDE : rel), paper }
   })
 }
 
