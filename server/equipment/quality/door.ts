@@ -11,7 +11,7 @@ import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { type Entering, isSame } from '../../base/same-event'
 import { settleNoticesOf } from '../../messaging/notices'
-import { storesOfWork } from '../../warehouse/documents/document-log'
+import { receiptsOf } from '../../warehouse/documents/document-log'
 import { dropKept, keep, type KeptShelf } from '../../warehouse/stock/kept'
 import { originsLeft } from '../../warehouse/stock/origins'
 import { stockRowOf } from '../../warehouse/stock/rows'
@@ -118,8 +118,8 @@ async function shelvesOf(
   const question = `${name} 这批可能已有 ${gone} ${unit} 不合格的出库了。不合格的都还在库里吗？`
   const answers = { same: `${gone} ${unit} 已出库`, other: '都在库里', again: true } as const
   if (!gone || (await isSame(change, { id: `failed ${qc_no}`, question, ...answers }))) return known
-  const stores = await storesOfWork(change, sku, [source_no])
-  return (await usableRowsOf(change, sku)).filter(({ wh }) => stores.has(wh))
+  const receipts = await receiptsOf(change, sku, [source_no])
+  return (await usableRowsOf(change, sku)).filter(({ wh }) => receipts.some((receipt) => receipt.wh === wh))
 }
 
 declare module '../../base/hears' {

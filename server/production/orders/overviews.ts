@@ -19,7 +19,7 @@ import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { wayOfLot, workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/stock/batches'
-import { documentsOf } from '../../warehouse/documents/document-log'
+import { receiptsOf } from '../../warehouse/documents/document-log'
 import { originsFor } from '../../warehouse/stock/origins'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { recipeFor } from '../materials/recipes/products'
@@ -146,11 +146,9 @@ function inTurn<Each extends { at: string }>(one: readonly Each[], other: readon
 
 /** The newest document by which the goods of a chain's work order were received. */
 async function receiptOf(reading: InCompany, work: ChainWorkOrder) {
-  const { id, wo_no, order_id, item, reports, done_qty: qty, unit } = work
+  const { wo_no, order_id, item, done_qty: qty, unit } = work
   const { sku } = goodsOf(await orderOf(reading, order_id), item)
-  const last = reports.findLastIndex(({ good_qty }) => good_qty)
-  const finish = { undo: `finish ${id}/${last}`, text: `完工入库 ${wo_no}` }
-  const [received] = await documentsOf(reading, sku, finish)
+  const [received] = await receiptsOf(reading, sku, [wo_no])
   return received && { ...received, qty, unit }
 }
 

@@ -70,26 +70,14 @@ export async function addDocument(change: Booker, document: NewDocument) {
   return id
 }
 
-/** The documents of a code that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
-export const documentsOf = (
-  { sql, session }: InCompany,
-  sku: string,
-  { undo, text }: { undo: string; text: string },
-) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc'>>`
-  select no, sku, mat, qty, unit, loc from stock_docs
-  where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
-  order by id desc`
-
-/** The stores into which the goods of these work orders came, wherever they lie now. */
-export async function storesOfWork({ sql, session }: InCompany, sku: string, works: readonly string[]) {
-  const stores = new Set<string>()
-  for (const no of works) {
-    const rows = await sql<{ wh: string }>`
-      select distinct wh from stock_docs where company = ${session.company} and sku = ${sku}
-        and (rel = ${`完工入库 ${no}`} or rel = ${`${no} 完工入库`})`
-    for (const { wh } of rows) stores.add(wh)
-  }
-  return stores
+/** By which documents the goods of these work orders came into the stores, newest first. */
+export async function receiptsOf({ sql, session }: InCompany, sku: string, works: readonly string[]) {
+  const made = await sql<
+    Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh'> & { record: string }
+  >`
+    select no, sku, mat, qty, unit, loc, wh, record from stock_docs
+    where company = ${session.company} and sku = ${sku} and reason = 'made' and moved > 0 order by id desc`
+  return made.filter(({ record }) => works.includes(record))
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */

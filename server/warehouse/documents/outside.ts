@@ -94,18 +94,23 @@ export const outsideWork: Hears['wanted'] = {
   },
 }
 
+type Goods = Pick<StockRow, 'sku' | 'name'>
+
+/** What others have of these goods, or of the material that they may be making them of. */
+export async function outsideFor(reading: InCompany, goods: Goods) {
+  const takes = await madeOf(reading, goods)
+  const out = (await STOCK_TRANSFERS.open(reading)).filter(heldOn)
+  return [...out, ...(await sentByHand(reading, goods))].flatMap((sent): GoodsOut[] => {
+    const { no, sku, name, carrier: whose, vid, qty, unit, date: at } = sent
+    const own = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
+    if (sku === goods.sku) return [own]
+    const each = takes(sent)
+    return each === undefined ? [] : [{ ...own, from: name, each: each || undefined }]
+  })
+}
+
 export const outsideGoods: Hears['handedOut'] = {
-  async holding(reading, goods) {
-    const takes = await madeOf(reading, goods)
-    const out = (await STOCK_TRANSFERS.open(reading)).filter(heldOn)
-    return [...out, ...(await sentByHand(reading, goods))].flatMap((sent): GoodsOut[] => {
-      const { no, sku, name, carrier: whose, vid, qty, unit, date: at } = sent
-      const own = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
-      if (sku === goods.sku) return [own]
-      const each = takes(sent)
-      return each === undefined ? [] : [{ ...own, from: name, each: each || undefined }]
-    })
-  },
+  holding: outsideFor,
 
   async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [] }) {
     const settled = new Map<string, number>()
@@ -145,16 +150,6 @@ export const outsideGoods: Hears['handedOut'] = {
     if (gone.length) await bookStock(change, gone, { ...paper, as: 'scrap', kind: '报废' })
     return withBill(change, first, came)
   },
-}
-
-type Goods = Pick<StockRow, 'sku' | 'name'>
-
-/** The materials outside of which these goods may be made there. */
-export async function materialsOutside(reading: InCompany, goods: Goods) {
-  const takes = await madeOf(reading, goods)
-  return (await STOCK_TRANSFERS.open(reading)).filter(
-    (sent) => heldOn(sent) && sent.sku !== goods.sku && takes(sent) !== undefined,
-  )
 }
 
 async function billOf(reading: InCompany, goods: Goods) {
@@ -240,9 +235,8 @@ async function leaveBill(change: Acting, { id, sku, rel }: Paper) {
 
 /** They hadn't gone out, or hadn't come back. */
 export const outsideUndo = onWholeUndo('outside', async (change, named, papers) => {
-  const transfers: StockTransfer[] = []
-  for (const no of named.split(','))
-    transfers.push((await STOCK_TRANSFERS.get(change, no)) ?? refuse('这张单据较早，不能撤回'))
+  const found = await Promise.all(named.split(',').map((no) => STOCK_TRANSFERS.get(change, no)))
+  const transfers = found.flatMap((each) => each ?? [])
   const [{ kind, reason, sku, wh, no, at, undo }] = papers
   if (hadLeft(kind) && reason === 'outside') {
     const transfer = transfers[0]!

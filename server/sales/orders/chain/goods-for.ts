@@ -8,10 +8,11 @@ import { heldBackText, offersFrom } from '../../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, undoneOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
+import { OUTSIDE } from '../../../../api/warehouse/wanted'
 import type { InCompany } from '../../../base/lists'
 import { dispatchedFor } from '../../../production/orders/chained'
-import { storesOfWork } from '../../../warehouse/documents/document-log'
-import { materialsOutside } from '../../../warehouse/documents/outside'
+import { receiptsOf } from '../../../warehouse/documents/document-log'
+import { outsideFor } from '../../../warehouse/documents/outside'
 import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
 import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
@@ -149,10 +150,10 @@ async function unstored(reading: InCompany, { order_no: of, items }: ChainOrder)
 /** What others may be making the rest of the order of, as cloth that is sewn. */
 async function madeOutside(reading: InCompany, order: ChainOrder) {
   const unmade = order.items.flatMap((line, item) => (unmadeOf(line) ? goodsOf(order, item) : []))
-  const materials = (await Promise.all(unmade.map((goods) => materialsOutside(reading, goods)))).flat()
-  return [...new Map(materials.map((sent) => [sent.no, sent])).values()].map((sent): Fitting => {
-    const { sku, name, qty, unit, carrier: store } = sent
-    return { sku, name, qty, unit, wh: '', store, heldBack: '外加工' }
+  const sent = (await Promise.all(unmade.map((goods) => outsideFor(reading, goods)))).flat()
+  return [...new Map(sent.map((each) => [each.no, each])).values()].flatMap((each): Fitting[] => {
+    const { no: sku, from: name, whose: store, qty, unit } = each
+    return name && store !== OUTSIDE ? [{ sku, name, qty, unit, wh: '', store, heldBack: '外加工' }] : []
   })
 }
 
@@ -173,7 +174,7 @@ const isFree = ({ of, heldBack }: Lot) => !of && !heldBack
 /** The goods of a code in the turn in which this order gets them. A dealer's leave only where somebody has chosen their store. */
 async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chosen?: string) {
   const works = await worksOf(reading, order)
-  const stores = [chosen, ...(await storesOfWork(reading, sku, works)), GOODS_STORE]
+  const stores = [chosen, ...(await receiptsOf(reading, sku, works)).map(({ wh }) => wh), GOODS_STORE]
   const turnOf = ({ heldBack, wh }: Lot) => (!heldBack ? stores.indexOf(wh) : heldBack === '别仓' ? 99 : 100)
   return (await lotsOf(reading, sku))
     .map((lot): Lot => (lot.heldBack || stores.includes(lot.wh) ? lot : { ...lot, heldBack: '别仓' }))
