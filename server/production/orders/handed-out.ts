@@ -14,6 +14,9 @@ import { WORKORDERS } from './records'
 const FIRST_ID = 101
 export const newOperationId = (change: InCompany) => nextCount(change, 'operations', FIRST_ID)
 
+/** An operation that nobody was given, and at which nothing was done yet. */
+export const UNGIVEN = { seq: 0, machine: '—', owner: '—', done: 0, st: '待开始' } as const
+
 const isTheirs = (op: Operation, by?: Reporter) => Boolean(by && isOwner(op, { ...by, id: userOf(by) }))
 
 /**
@@ -39,23 +42,11 @@ export async function withRest(
   const rest = exact(order.qty - sum(here, ({ qty }) => qty))
   const last = here.at(-1)
   if (!last || rest <= 0 || here.some((op) => isOpen(op) && (isTheirs(op, by) || !isNamed(op)))) return order
-  const { seq: _seq, name, step, price, rate } = last
-  const id = await newOperationId(change)
-  const own = {
-    id,
-    name,
-    step,
-    price,
-    rate,
-    machine: '—',
-    owner: '—',
-    qty: rest,
-    done: 0,
-    st: '待开始',
-  } as const
+  const { name, step, price, rate } = last
+  const own = { ...UNGIVEN, id: await newOperationId(change), name, step, price, rate, qty: rest }
   return WORKORDERS.put(change, {
     ...order,
-    ops: numbered(order.ops.toSpliced(order.ops.indexOf(last) + 1, 0, { ...own, seq: 0 })),
+    ops: numbered(order.ops.toSpliced(order.ops.indexOf(last) + 1, 0, own)),
   })
 }
 

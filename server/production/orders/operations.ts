@@ -35,7 +35,7 @@ import { bookWork } from '../work-done/book-work'
 import { movedOn, started, completed } from './after-report'
 import { stepOfOrder } from './at-step'
 import { asOwn, chainedOf } from './chained'
-import { newOperationId, withOperation } from './handed-out'
+import { newOperationId, UNGIVEN, withOperation } from './handed-out'
 import { tellNext } from './next-operation'
 import { keepMoved } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
@@ -65,8 +65,8 @@ export const operations: Endpoints<OperationsApi> = {
       const found = await stepOfOrder(change, workOrder, { name: called, step })
       const price = await priceNamed(change, called)
       const op: Operation = {
+        ...UNGIVEN,
         id: await newOperationId(change),
-        seq: workOrder.ops.length + 1,
         name: called,
         step: found && { rt: found.routing.code, id: found.step.id },
         price,
@@ -75,8 +75,6 @@ export const operations: Endpoints<OperationsApi> = {
         owner: worker.name,
         ownerId: userOf(worker),
         qty,
-        done: 0,
-        st: '待开始',
       }
       const ops = withOperation(workOrder.ops, op)
       const placed = ops.find(({ id }) => id === op.id)!
@@ -205,18 +203,10 @@ export const operations: Endpoints<OperationsApi> = {
 /** An operation for each step of the routing, for which nobody is responsible yet. */
 export async function operationsOf(change: InCompany, { code, steps }: Routing, qty: number) {
   const ops: Operation[] = []
-  for (const { id, name } of steps)
-    ops.push({
-      id: await newOperationId(change),
-      seq: ops.length + 1,
-      name,
-      step: { rt: code, id },
-      machine: '—',
-      owner: '—',
-      qty,
-      done: 0,
-      st: '待开始',
-    })
+  for (const [at, { id: step, name }] of steps.entries()) {
+    const id = await newOperationId(change)
+    ops.push({ ...UNGIVEN, id, seq: at + 1, name, step: { rt: code, id: step }, qty })
+  }
   return ops
 }
 

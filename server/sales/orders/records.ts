@@ -4,7 +4,7 @@ import { round } from '../../../api/money'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES, SELLING } from '../../../api/sales/orders/duties'
-import type { ChainWorkOrder, WorkOrderSummary } from '../../../api/sales/orders/chain'
+import type { ChainOrder, ChainWorkOrder, WorkOrderSummary } from '../../../api/sales/orders/chain'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo, WRITTEN_OFF } from '../../../api/sales/orders/rules'
@@ -12,6 +12,7 @@ import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../
 import { refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, type List, list } from '../../base/lists'
+import { notify } from '../../messaging/notices'
 import { memberById, membersWho, whoSeesTo } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
 import { demoInvoices, demoPayments, demoShipments } from './demo'
@@ -106,6 +107,10 @@ export async function whoSells(reading: InCompany, { byId = 0, party }: { byId?:
   const own = (await membersWho(reading, SELLING)).filter(({ id }) => id === keeper).map(({ id }) => id)
   return own.length ? own : whoSeesTo(reading, SELLING)
 }
+
+/** They hear this of their order, also where they have done it themselves. */
+export const tellOfOrder = async (change: InCompany, order: ChainOrder, title: string, text: string) =>
+  notify(change, await whoSells(change, order), title, text, '订单', order.order_no)
 
 /** Adds to the totals on a customer's record, which every screen of credit and sales reads. */
 export async function addToTotals(change: InCompany, party: string, { amt = 0, cnt = 0, back = 0, due = 0 }) {

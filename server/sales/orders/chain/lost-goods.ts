@@ -4,13 +4,13 @@ import { rest } from '../../../../api/purchasing/amounts'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import type { Hears } from '../../../base/hears'
 import type { InCompany } from '../../../base/lists'
-import { notify, settleNoticesOf } from '../../../messaging/notices'
+import { settleNoticesOf } from '../../../messaging/notices'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { asInStock } from './deliver-order'
 import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './store'
 import { heldFor, type Shelves } from './goods-for'
-import { CHAIN_ORDERS, whoSells } from '../records'
+import { CHAIN_ORDERS, tellOfOrder } from '../records'
 
 /** Whoever buys or uses them bears their cost. */
 export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, record, lines }) => {
@@ -50,11 +50,8 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, rec
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
-    const [title, text] = [
-      '⚠️ 订单的货不够了',
-      `${order_no} ${customer_name} · ${missing.join('、')} 已出库（${rel}），请重新生产`,
-    ]
-    await notify(change, await whoSells(change, order), title, text, '订单', order_no)
+    const text = `${order_no} ${customer_name} · ${missing.join('、')} 已出库（${rel}），请重新生产`
+    await tellOfOrder(change, order, '⚠️ 订单的货不够了', text)
   }
 }
 

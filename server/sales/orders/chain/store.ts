@@ -10,10 +10,10 @@ import { timeText } from '../../../../api/times'
 import { inEachUnit, inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
-import { notify, settleNoticesOf } from '../../../messaging/notices'
+import { settleNoticesOf } from '../../../messaging/notices'
 import type { Booker } from '../../../warehouse/stock/stock'
 import { ORDERS } from '../orders'
-import { addToTotals, CHAIN_ORDERS, chainOrderOf, whoSells } from '../records'
+import { addToTotals, CHAIN_ORDERS, chainOrderOf, tellOfOrder } from '../records'
 
 export async function orderOf(reading: InCompany, id: number) {
   return (await CHAIN_ORDERS.get(reading, id)) ?? refuse('订单不存在')
@@ -137,14 +137,8 @@ export async function storeNotMade(change: InCompany, order: ChainOrder, items: 
   const { order_no, byId, customer_name } = order
   if (after.status === order.status || !byId) return
   await settleNoticesOf(change, '订单', order_no)
-  await notify(
-    change,
-    await whoSells(change, order),
-    '↩ 订单的货还没有到齐',
-    `${order_no} ${customer_name}：入库或报工登记有误，已撤回`,
-    '订单',
-    order_no,
-  )
+  const text = `${order_no} ${customer_name}：入库或报工登记有误，已撤回`
+  await tellOfOrder(change, order, '↩ 订单的货还没有到齐', text)
 }
 
 /** Goods for the order have come into a store, or are done there. Whoever entered it hears once all of them are. */
@@ -158,14 +152,7 @@ export async function storeMade(change: Booker, order: ChainOrder, items: OrderL
     return there > 0 ? `${productOf(line)} ${there} ${line.unit}` : []
   })
   const next = order.own ? '自用的货已做完' : `${goods.join('、')}，可以发货`
-  await notify(
-    change,
-    await whoSells(change, order),
-    '📦 订单的货已入库',
-    `${order_no} ${customer_name} · ${next}`,
-    '订单',
-    order_no,
-  )
+  await tellOfOrder(change, order, '📦 订单的货已入库', `${order_no} ${customer_name} · ${next}`)
 }
 
 /** So much of each line, without adding up 箱 and 瓶. */
