@@ -5,7 +5,7 @@
  */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { dayText, timeText } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -47,9 +47,8 @@ const paperOf = (as: Movement['as'], { no, carrier, vid }: Way) =>
 /** The firm has so many of these goods now, of so many that ever went there. */
 async function keep(change: Acting, transfer: Way, held: number, sent = transfer.sent!) {
   if (!sent) return STOCK_TRANSFERS.remove(change, transfer.no)
-  const [recvAt, recvBy] = held ? [] : [timeText().slice(0, 16), change.session.name]
   const st = held ? '委外加工' : '已入库'
-  await STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st, recvAt, recvBy })
+  await STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st })
 }
 
 /** So many more of these goods are with that firm. Answers the number of their transfer, and what is left in the store. */

@@ -51,10 +51,10 @@ export async function readyOrders(
   const outside = new Set((await STOCK_TRANSFERS.open(reading)).flatMap(({ sku, sent }) => (sent ? sku : [])))
   const ready = new Set<number>()
   for (const order of orders) {
-    const made = order.items.flatMap((line, item) => (undeliveredOf(line) ? goodsOf(order, item).sku : []))
-    if (!made.length || !SO_STATES[order.status].open) continue
-    const mayWait = order.items.some(({ begun_qty }) => begun_qty) || made.some((sku) => outside.has(sku))
-    const own = mayWait ? await ownGoods(reading, order) : []
+    const isDone = (line: OrderLine) => storedOf(line).some(({ heldBack }) => !heldBack)
+    const done = order.items.flatMap((line, item) => (isDone(line) ? goodsOf(order, item).sku : []))
+    if (!done.length || !SO_STATES[order.status].open) continue
+    const own = done.some((sku) => outside.has(sku)) ? await ownGoods(reading, order) : []
     if (!own.length || own.some(({ heldBack }) => heldBack !== '在途' && heldBack !== '未做完'))
       ready.add(order.id)
   }
@@ -83,7 +83,7 @@ function storedOf(line: OrderLine) {
     { ordered: round(undeliveredOf(line) - begun, 6), heldBack: undefined },
     { ordered: begun, heldBack: '未做完' },
   ] as const
-  return parts.filter(({ ordered }) => ordered)
+  return parts.filter(({ ordered }) => ordered > 0)
 }
 
 /** So much of a line as was `ordered`, the first of the goods first, and what is left of them. */
