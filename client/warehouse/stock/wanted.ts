@@ -106,7 +106,7 @@ export async function askWhoReturns(
   const meant = data.filter(({ named }) => named)
   if (meant.length === 1 && meant[0]!.way !== '退货') return { order: meant[0]!.no }
   const outside = data.filter(({ way }) => way === '加工')
-  // A firm may make one thing of several materials, and have got goods by several papers.
+  // A firm may make one thing of several materials.
   const firms = groupBy(outside, ({ vid, whose, from }) => `${vid ?? whose} ${!from}`)
   const others = data.filter((each) => !each.named && !outside.includes(each))
   const returned = [...meant, ...others].slice(0, SHOWN).map((each) => [each])
@@ -123,10 +123,7 @@ export async function askWhoReturns(
 /** How much the firm hasn't got any more: what has come back, and only the user knows what was lost there, or used for these goods. */
 async function askWhatIsGone(goods: readonly GoodsOut[], came: Amount) {
   const settles: { no: string; qty: number }[] = []
-  // Older papers stand each for itself.
-  for (const alike of groupBy(goods, ({ from, unit }) => `${from} ${unit}`).values()) {
-    const { whose, from, each, unit } = alike[0]!
-    const qty = sum(alike, (own) => own.qty)
+  for (const { no, whose, from, each, unit, qty } of goods) {
     // The store into which they come may count them otherwise.
     const back = inUnit(came.qty, came.unit, unit) ?? came.qty
     const rest = round(qty - back, 6)
@@ -138,13 +135,8 @@ async function askWhatIsGone(goods: readonly GoodsOut[], came: Amount) {
     if (answer === null) return null
     const gone = typedNumber(answer.trim() || '0')
     if (!(gone >= 0)) return say('请输入有效数量').then(() => null)
-    let left = from ? gone : round(back + gone, 6)
-    for (const [at, own] of alike.entries()) {
-      // What is too much is refused there.
-      const part = at === alike.length - 1 ? left : Math.min(left, own.qty)
-      if (part) settles.push({ no: own.no, qty: part })
-      left = round(left - part, 6)
-    }
+    const ended = from ? gone : round(back + gone, 6)
+    if (ended) settles.push({ no, qty: ended })
   }
   return settles
 }

@@ -385,7 +385,7 @@ test.each([[true], [false]])(
     const out = await get(`/wms/sent?sku=${sku}`)
     expect(sum(out, ({ qty }: { qty: number }) => qty)).toBe(70)
     const shirts = { ...paper, sku, wh: 'WH-02', kind: '入库', qty: 15 }
-    const settles = out.map(({ no }: { no: string }) => ({ no, qty: hasBill ? 15 : 30 }))
+    const settles = [{ no: out[0].no, qty: 30 }]
     await post('/wms/doc/book', { ...shirts, order: out[0].no, settles })
     expect(await get(`/wms/sent?sku=${sku}`)).toMatchObject([{ whose: '巧手缝纫', from: '布', qty: 40 }])
     expect((await get(`/so/detail?id=${id}`)).goods).toMatchObject([
@@ -453,9 +453,9 @@ test('material that left without a word may come back as other goods, unless som
   for (const rel of ['', '领料出库', '领料出库，不再回来'])
     await post('/wms/doc/book', { ...paper, kind: '出库', qty: 30, rel })
   const out = await get(`/wms/sent?sku=${sku}`)
-  expect(out).toMatchObject([{ from: '布', qty: 30 }, { qty: 30 }])
+  expect(out).toMatchObject([{ from: '布', qty: 60 }])
   expect(await get(`/wms/sent?sku=${cloth}`)).toEqual([])
-  const settles = out.map(({ no }: { no: string }) => ({ no, qty: 20 }))
+  const settles = [{ no: out[0].no, qty: 40 }]
   const shirts = { ...paper, sku, kind: '入库', qty: 20, rel: '', order: out[0].no, settles }
   await post('/wms/doc/book', shirts)
   expect(await get(`/wms/sent?sku=${sku}`)).toMatchObject([{ from: '布', qty: 20 }])

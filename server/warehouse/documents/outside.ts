@@ -48,10 +48,10 @@ const paperOf = (as: Movement['as'], { no, carrier, vid }: Way) =>
 async function keep(change: Acting, transfer: Way, held: number, sent = transfer.sent!) {
   if (!sent) return STOCK_TRANSFERS.remove(change, transfer.no)
   const st = held ? '委外加工' : '已入库'
-  await STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st })
+  return STOCK_TRANSFERS.put(change, { ...transfer, sent, qty: held || sent, st })
 }
 
-/** So many more of these goods are with that firm. Answers the number of their transfer, and what is left in the store. */
+/** So many more of these goods are with that firm. Answers their transfer, and what is left in the store. */
 async function send(
   change: Acting,
   { sku, name, unit, wh, loc }: StockRow,
@@ -64,10 +64,10 @@ async function send(
   )
   const no = before?.no ?? (await STOCK_TRANSFERS.newKey(change, monthly('TR')))
   const place = { fromWh: wh, fromLoc: loc, toWh: wh, toLoc: loc, eta: '—', note: '' }
-  const transfer = { sku, name, unit, ...before, ...place, ...sending, no }
-  const more = await inStockUnit(change, { qty, unit }, transfer)
+  const way = { sku, name, unit, ...before, ...place, ...sending, no }
+  const more = await inStockUnit(change, { qty, unit }, way)
   const [held, sent] = before ? [heldOn(before), before.sent!] : [0, 0]
-  await keep(change, transfer, round(held + more, 6), round(sent + more, 6))
+  const transfer = (await keep(change, way, round(held + more, 6), round(sent + more, 6)))!
   const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit }], {
     ...paperOf('outside', transfer),
     serves: { kind: 'transfer', party: carrier },
@@ -78,7 +78,7 @@ async function send(
   const left = lines[0]!.row!
   await keptLeave(change, kept, left, { wh, qty, left: left.qty }, no)
   await goodsFollow(change, sku, no)
-  return { no, left }
+  return { transfer, left }
 }
 
 export const outsideWork: Hears['wanted'] = {
@@ -95,12 +95,15 @@ export const outsideWork: Hears['wanted'] = {
 
 type Goods = Pick<StockRow, 'sku' | 'name'>
 
-/** What others have of these goods, or of the material that they may be making them of. */
+/** What others have of these goods, or of the material that they may be making them of: once for each firm and code. */
 export async function outsideFor(reading: InCompany, goods: Goods) {
   const takes = await madeOf(reading, goods)
-  const out = (await STOCK_TRANSFERS.open(reading)).filter(heldOn)
-  return [...out, ...(await sentByHand(reading, goods))].flatMap((sent): GoodsOut[] => {
-    const { no, sku, name, carrier: whose, vid, qty, unit, date: at } = sent
+  const out = [...(await STOCK_TRANSFERS.open(reading)).filter(heldOn), ...(await sentByHand(reading, goods))]
+  const alike = groupBy(out, (sent) => `${firmOf(sent)} ${sent.sku} ${sent.unit}`)
+  return [...alike.values()].flatMap((all): GoodsOut[] => {
+    const [sent] = all as [(typeof out)[number]]
+    const { no, sku, name, carrier: whose, vid, unit, date: at } = sent
+    const qty = sum(all, (each) => each.qty)
     const own = { no, order: '', whose, vid, way: '加工', qty, unit, at } as const
     if (sku === goods.sku) return [own]
     const each = takes(sent)
@@ -112,23 +115,19 @@ export const outsideGoods: Hears['handedOut'] = {
   holding: outsideFor,
 
   async takeBack(change, order, { sku, name, qty, unit, wh, loc, by, settles = [] }) {
-    const settled = new Map<string, number>()
-    for (const each of settles.length ? settles : [{ no: order, qty: 0 }]) {
-      const no = await transferOf(change, each.no, { sku, name })
-      if (!no) return undefined
-      settled.set(no, round((settled.get(no) ?? 0) + each.qty, 6))
-    }
-    const numbers = [...settled.keys()]
-    const first = (await STOCK_TRANSFERS.get(change, numbers[0]!))!
-    const isBack = first.sku === sku
-    const back = isBack ? await inStockUnit(change, { qty, unit }, first) : 0
-    const undo = `outside ${numbers.join()}`
-    const paper = { ...paperOf('outside', first), by, no: await documentNumber(change), undo }
+    const transfers: StockTransfer[] = []
     const gone: StockLine[] = []
-    for (const [no, given] of settled) {
-      const transfer = (await STOCK_TRANSFERS.get(change, no))!
-      if (firmOf(transfer) !== firmOf(first)) refuse(`${no} 不是 ${first.carrier} 的货`)
-      const own = transfer.sku === sku ? back : 0
+    let back = 0
+    for (const { no, qty: given } of settles.length ? settles : [{ no: order, qty: 0 }]) {
+      const transfer = await transferOf(change, no, { sku, name }, given || qty)
+      if (!transfer) return undefined
+      const [first = transfer] = transfers
+      // An older page may name several papers of one account.
+      if (transfers.some((each) => each.no === transfer.no) || firmOf(transfer) !== firmOf(first))
+        refuse('加工记录有变化，请重新打开页面再登记')
+      transfers.push(transfer)
+      const own = transfer.sku === sku ? await inStockUnit(change, { qty, unit }, transfer) : 0
+      back ||= own
       const [held, ended] = [heldOn(transfer), Math.max(own, given)]
       if (!ended) refuse(`请填写用了多少 ${transfer.name}`)
       if (ended > held)
@@ -140,7 +139,10 @@ export const outsideGoods: Hears['handedOut'] = {
       await arrive(change, transfer, { wh: fromWh, qty: left }, paperOf('transit', transfer))
       gone.push({ sku: transfer.sku, wh: fromWh, qty: -left, unit: transfer.unit })
     }
-    if (!isBack) {
+    const [first] = transfers as [StockTransfer]
+    const undo = `outside ${transfers.map(({ no }) => no).join()}`
+    const paper = { ...paperOf('outside', first), by, no: await documentNumber(change), undo }
+    if (!back) {
       const made = { sku, wh, loc, qty, unit, fresh: { name }, paid: 'parts' } as const
       const { lines } = await bookStock(change, [...gone, made], { ...paper, as: 'other' })
       return withBill(change, first, lines.at(-1)!)
@@ -191,16 +193,20 @@ async function sentByHand(reading: InCompany, goods: Goods) {
   })
 }
 
-/** The number of the transfer. The goods of a paper are on one from now on. */
-async function transferOf(change: Acting, no: string, goods: Goods) {
-  const transfer = await STOCK_TRANSFERS.get(change, no)
-  if (transfer) return transfer.sent && no
-  const out = (await sentByHand(change, goods)).find((each) => each.no === no)
-  if (!out) return undefined
+/** The firm's transfer of these goods. So many that had gone out by papers are on it from now on as it takes for that quantity. */
+async function transferOf(change: Acting, no: string, goods: Goods, qty: number) {
+  const papers = await sentByHand(change, goods)
+  let transfer = await STOCK_TRANSFERS.get(change, no)
+  const meant = transfer?.sent ? transfer : papers.find((each) => each.no === no)
+  if (!meant) return undefined
   const own = { ...change, entry: undefined }
-  await moveBack(own, [out.paper], { as: out.paper.reason as Movement['as'] })
-  const row = (await stockAt(change, out.sku, out.fromWh))!
-  return (await send(own, row, out)).no
+  for (const each of papers.filter(({ sku }) => sku === meant.sku)) {
+    if (firmOf(each) !== firmOf(meant) || (transfer && heldOn(transfer) >= qty)) continue
+    await moveBack(own, [each.paper], { as: each.paper.reason as Movement['as'] })
+    const row = (await stockAt(change, each.sku, each.fromWh))!
+    transfer = (await send(own, row, each)).transfer
+  }
+  return transfer
 }
 
 async function arrive(
