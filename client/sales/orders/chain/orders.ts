@@ -1,5 +1,5 @@
 /** The chain's sales orders. */
-import { yuan, round } from '../../../../api/money'
+import { round, yuan } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
@@ -145,7 +145,8 @@ async function showOrder(id: number) {
   if (!detail) return
   const { order, items, wos, goods } = detail
   const lines = rows(items, (line) => {
-    const { product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price } = line
+    const { product_name, product_code, delivered_qty, unit, amount, qty, price } = line
+    const done = round(line.produced_qty - (line.begun_qty ?? 0), 6)
     const { replaced = 0 } = line
     const unstored = partOfLine(
       goods.filter(({ heldBack }) => heldBack === '待入库'),
@@ -158,7 +159,7 @@ async function showOrder(id: number) {
       title: product_name || '—',
       text: dotted(
         product_code,
-        `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`,
+        `产 ${fmt(done)} / 发 ${fmt(delivered_qty)} ${unit}`,
         unstored && `已完工未入库 ${fmt(unstored)}`,
         replaced && `其中补发 ${fmt(replaced)}`,
       ),
