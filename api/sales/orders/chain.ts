@@ -51,9 +51,7 @@ export interface OrderLine {
   replaced?: number
   /** How many had been delivered before the first of those left: they go before what is still to be paid. */
   paidFirst?: number
-  /** How much was made for it, and has left for something else with its cost. */
-  lost_qty?: number
-  /** By which papers, also what customers sent back, by its shipment. */
+  /** How much was made for it and has left for something else, by which papers. */
   lostBy?: { no: string; qty: number }[]
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what

@@ -1,5 +1,7 @@
 /** Goods that a stock count missed, and whose paper is entered or taken back later: all is as if it had been done in time. */
 import { expect, test } from 'vitest'
+import { sum } from '../../../api/money'
+import type { OrderLine } from '../../../api/sales/orders/chain'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { stockAt } from '../../warehouse/stock/rows'
@@ -49,8 +51,10 @@ async function openFactory(company: number) {
     await enter('/wms/doc/undo', { id })
   }
   async function figures() {
-    const [{ produced_qty, delivered_qty, lost_qty = 0 }] = (await get(`/so/detail?id=${order_id}`)).items
-    return { held: await held(), produced_qty, delivered_qty, lost_qty }
+    const [line] = (await get(`/so/detail?id=${order_id}`)).items as [OrderLine]
+    const { produced_qty, delivered_qty, lostBy = [] } = line
+    const lost = sum(lostBy, ({ qty }) => qty)
+    return { held: await held(), produced_qty, delivered_qty, lost }
   }
   return { roads, count, takeBack, figures }
 }
@@ -78,5 +82,5 @@ test.each(['发货', '发货单', '出库单到订单', '喷漆'] as const)('%s'
   await late.roads[road](7)
   await inTime.roads[road](7)
   expect(await late.figures()).toEqual(await inTime.figures())
-  expect(await late.figures()).toMatchObject({ held: 2, lost_qty: road === '喷漆' ? 8 : 1 })
+  expect(await late.figures()).toMatchObject({ held: 2, lost: road === '喷漆' ? 8 : 1 })
 })

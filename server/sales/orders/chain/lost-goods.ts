@@ -42,9 +42,7 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, rec
       const wanted = await inStockUnit(change, goods, (await stockRowOf(change, sku))!)
       left.set(sku, rest(there, wanted))
       const qty = round(all * Math.min(1, there / wanted), 6)
-      const lost = { no, qty }
-      const lost_qty = round((line.lost_qty ?? 0) + qty, 6)
-      items[item] = { ...line, lost_qty, lostBy: [...(line.lostBy ?? []), lost] }
+      items[item] = { ...line, lostBy: [...(line.lostBy ?? []), { no, qty }] }
     }
     if (!missing.length) continue
     await storeOrder(change, { ...order, items })
@@ -74,7 +72,6 @@ export const findGoods: Hears['goodsBack'] = async (change, papers) => {
       const found = {
         ...line,
         produced_qty: round(line.produced_qty + qty, 6),
-        lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
         lostBy: lostBy.length ? lostBy : undefined,
       }
       await storeOrder(change, withProduced(order, order.items.with(item, found)))
