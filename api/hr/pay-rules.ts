@@ -1,6 +1,6 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
 import { stateOf, type Status } from '../approval/documents/record'
-import { round, sum, yuan as money } from '../money'
+import { figureText, round, sum, yuan as money } from '../money'
 import type { Employee } from '../org/people'
 import type { Amount } from '../warehouse/units'
 import { HOURS_A_DAY } from './choices'
@@ -56,9 +56,6 @@ export const overtimePay = (salary: number, hours: number) =>
 export const LACKS = {
   /** They stayed away without leave. */
   absent: '有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假',
-  /** Their last month was paid before its end, as before a long holiday. */
-  absentSincePay:
-    '上个月提前发薪后，又有工作日未打卡、未请假，工资已按来上班发放，要扣回的请填在工资条的「其他扣款」',
   idle: '本月没有报工，按月薪计',
   unsalaried:
     '有出勤或报工，但档案未填月薪，报工也没有工资，本月为 ¥0，请在员工档案填写月薪，或核对工序的计件单价',
@@ -80,12 +77,25 @@ export interface Work {
   salary: number
   /** What the pieces of such days bring. */
   wages?: number
-  /** What the pieces of earlier months bring that were confirmed after those had been paid. */
-  late?: number
+  /** What has changed in other months since they were paid. */
+  late?: readonly Late[]
   /** The hours of overtime that are paid. */
   otH: number
   tally: Pick<Tally, 'all' | 'here' | 'missed'>
 }
+
+/** What a slip settles of another month: what that is worth by the facts of today, less what was paid for it. */
+export interface Late {
+  month: string
+  amount: number
+  /** The hours of overtime among it. */
+  otH: number
+  why: string
+}
+export const lateOf = ({ late = [] }: Pick<Reckoned, 'late'>) => sum(late, ({ amount }) => amount)
+export const settledText = (amount: number) => `${amount < 0 ? '扣回' : '补发'} ${money(Math.abs(amount))}`
+export const lateText = (late: readonly Late[] = []) =>
+  late.map(({ month, amount, why }) => `${month} ${why}，${settledText(amount)}`).join('；')
 
 /** A typed figure stands for the reckoned one; other rewards and other deductions are added to it. */
 export type Typed = Partial<Figures>
@@ -102,16 +112,18 @@ export interface Taxed {
 
 /**
  * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for the `missed`
- * days without pay, and `late` the part of `bonus` for pieces of earlier months.
+ * days without pay, `wages` the part of `base` for pieces, and `late` the part of `bonus` for other months.
  */
 export type Reckoned = Figures & {
   otH?: number
-  /** The hours of earlier months that a typed 加班费 pays as well, by the month. */
-  otLate?: Record<string, number>
   unpaid?: number
   missed?: number
-  late?: number
+  wages?: number
+  late?: readonly Late[]
 }
+
+/** What a slip pays for the days of its own month. */
+export const earned = ({ base, ot, perf, unpaid = 0 }: Reckoned) => round(base + ot + perf - unpaid)
 
 /** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
 export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {
@@ -159,26 +171,37 @@ export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar):
   const { all } = work.tally
   // The year's months without a slip here are taken for whole ones without overtime.
   const whole = work.wages === undefined ? { all, here: all, missed: 0 } : work.tally
-  const usual = untaxed({ ...work, late: 0, otH: 0, tally: whole }, {})
-  const left = payFigures(slip).net
+  const usual = untaxed({ ...work, late: [], otH: 0, tally: whole }, {})
+  const left = Math.max(0, payFigures(slip).net)
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
   const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))
   return Object.assign(slip, { tax, deduct })
 }
 
 /** The slip before the tax and the other deductions. */
-function untaxed({ salary, wages, late = 0, tally, ...work }: Work, typed: Typed): Reckoned {
+export function untaxed({ salary, wages, late = [], tally, ...work }: Work, typed: Typed): Reckoned {
   const due = salaryFor(salary, tally)
   const otH = wages === undefined ? work.otH : 0
   const { base = round(yuan(due.base) + (wages ?? 0)), ot = overtimePay(salary, otH) } = typed
   const { perf = yuan(due.base * 0.1) } = typed
   const unpaid = Math.min(yuan(due.cut), base)
+  const own = round(base + ot + perf - unpaid)
+  let left = round(own + (typed.bonus ?? 0))
+  // What was paid too much is taken back as far as the pay goes, and the rest by the next slip. Whoever has left owes it.
+  const isGone = !tally.here
+  const settled = late
+    .toSorted((one, other) => other.amount - one.amount)
+    .map((each) => {
+      const amount = isGone ? each.amount : Math.max(each.amount, Math.min(0, -left))
+      left = round(left + amount)
+      return { ...each, amount }
+    })
   // A reward that was typed below 0 takes no more than the days missed have left.
-  const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
+  const bonus = round((isGone ? left : Math.max(0, left)) - own)
   const gross = base + ot + perf + bonus
-  const left = Math.max(0, round(gross - unpaid))
-  const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), left)
-  const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(left - ins))
+  const rest = Math.max(0, round(gross - unpaid))
+  const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), rest)
+  const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(rest - ins))
   return {
     base,
     ot,
@@ -191,7 +214,8 @@ function untaxed({ salary, wages, late = 0, tally, ...work }: Work, typed: Typed
     otH,
     unpaid,
     missed: unpaid ? tally.missed : 0,
-    late,
+    wages,
+    late: settled,
   }
 }
 
@@ -249,6 +273,17 @@ export const taxable = (slip: Reckoned) =>
 export function taxByCumulative(slip: Reckoned, paid: Taxed, assumed = 0) {
   const due = cumTax(assumed + paid.taxable + taxable(slip))
   return yuan(Math.max(0, due - cumTax(assumed) - paid.tax))
+}
+
+/** What has moved in a slip, and why. The other figures follow from these, and the first of them is told where none of these has. */
+export function changesOf(before: Figures, slip: Reckoned) {
+  const moved = FIGURE_KEYS.filter((key) => before[key] !== slip[key])
+  const causes = moved.filter((key) => ['base', 'ot', 'bonus', 'deduct'].includes(key))
+  const changes = (causes.length ? causes : moved.slice(0, 1)).map((key) => {
+    const why = key === 'deduct' && slip.missed ? `，缺勤 ${figureText(slip.missed)} 天` : ''
+    return `${FIGURES[key]} ${money(before[key])} → ${money(slip[key])}${why}`
+  })
+  return changes.join('，')
 }
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */

@@ -40,7 +40,7 @@ export interface PaySheet {
   /**
    * `payable` tells that the slip stands as a passed calculation has it, and `why` for what reason it has to be submitted
    * by itself, beside its department's calculation. `outdated` tells which typed figures hide what the month's work has
-   * brought since, and `since` what has changed after the slip was paid. The caller doesn't pay or change one that is `own`.
+   * brought since, and `since` what has changed in months that are paid. The caller doesn't pay or change one that is `own`.
    */
   slips: (Payslip & { payable: boolean; why?: string; outdated?: string; since?: string; own: boolean })[]
   /** Newest first, each with how far its document has come and why it was rejected. */

@@ -101,9 +101,11 @@ const work = (
   salary: number,
   { all = 23, here = all, missed = 0, otH = 0, wages, late }: WorkCase = {},
 ): Work => {
-  return { salary, otH, wages, late, tally: { all, here, missed } }
+  const settled = late ? [{ month: '2027-01', amount: late, otH: 0, why: '' }] : []
+  return { salary, otH, wages, late: settled, tally: { all, here, missed } }
 }
-type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'wages' | 'late'>>
+/** `late` is what has changed in an earlier month. */
+type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'wages'> & { late: number }>
 const inJuly = { all: 22 }
 const NOTHING = { taxable: 0, tax: 0 }
 const NEWCOMER: YearSoFar = { paid: NOTHING, others: 0 }
@@ -129,6 +131,8 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
   ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
   ['pieces and a bonus', work(0, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
   ['left, with late pieces', work(5000, { here: 0, late: 500 }), {}, NEWCOMER, [0, 0, 88, 0, 412]],
+  ['left, and was paid too much', work(5000, { here: 0, late: -1000 }), {}, NEWCOMER, [0, 0, -175, 0, -825]],
+  ['more taken back than there is', work(8700, { late: -20_000 }), {}, NEWCOMER, [8700, 0, 0, 0, 0]],
   ['more taken off than there is', work(8700), { deduct: 50_000 }, NEWCOMER, [8700, 7808, 1675, 87, 0]],
   [
     'a deduction for who was sick',

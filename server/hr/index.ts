@@ -15,6 +15,7 @@ import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/kept'
 import { wagesCheck } from './pay/payslips'
+import { settledLate } from './pay/upgrade'
 import {
   punchRequests,
   waitingFieldPunches,
@@ -26,7 +27,6 @@ import { requests } from './applications/requests'
 import { roster } from './roster'
 import { statistics } from './attendance/statistics'
 import { transfers, waitingTransfers, settleThoseOf } from './applications/transfers'
-import { tellOfPaidSalary, tellOfPaidStay } from './pay/after-pay'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -44,6 +44,7 @@ export const hr: Subsystem<HrApi> = {
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
+  upgrades: { settledLate },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers, endingContracts, lentFilesDue],
   reminders: [ownLeaves, endingTrials],
@@ -53,7 +54,6 @@ export const hr: Subsystem<HrApi> = {
     documents: [...requestDocuments, salaryDocuments],
     personLeaves: [fieldPunchDuty],
     placeChanged: [settleThoseOf],
-    salaryChanged: [tellOfPaidSalary],
-    stayChanged: [settleThoseOf, tellOfPaidStay],
+    stayChanged: [settleThoseOf],
   },
 }

@@ -6,6 +6,8 @@ import {
   type FigureKey,
   FIGURES,
   type Figures,
+  lateOf,
+  lateText,
   money,
   ofDept,
   payTotals,
@@ -39,6 +41,7 @@ export async function vPayEdit(no: string) {
       title: '编辑工资条',
       sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
     },
+    lateOf(slip) !== 0 && callout(`其他奖励含已发放月份的差额\n${lateText(slip.late)}`),
     PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : panel(slipForm(slip), undefined, slip.month),
     actions(
       button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
@@ -51,7 +54,7 @@ function paidSlip(slip: Payslip) {
   return [
     PAYSLIP_STATES[slip.st].confirmed
       ? callout(
-          '该工资条已由员工确认签收，不可再修改\n如有差额，请记入下月工资条的「其他奖励」或「其他扣款」，并在备注中说明',
+          '该工资条已由员工确认签收，不可再修改\n考勤、加班、月薪等更正后，差额随下一次工资结算',
           'green',
         )
       : callout('该工资条已发放，请先撤回再修改', 'amber'),

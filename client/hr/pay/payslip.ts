@@ -1,6 +1,6 @@
 /** The user's own payslip, and the printed form of any. */
-import { money, payFigures } from '../../../api/hr/pay-rules'
-import { round, sum, unitYuan } from '../../../api/money'
+import { lateOf, money, payFigures } from '../../../api/hr/pay-rules'
+import { round, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { timeText, monthText } from '../../../api/times'
@@ -108,19 +108,21 @@ function madeBy({ made, wages, others, paid }: NonNullable<MyPay['pieces']>, sli
 
 function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
-  const { otH = 0, otLate = {}, unpaid, missed, late } = slip
-  const hours = sum([otH, ...Object.values(otLate)])
+  const { otH, unpaid, missed, late = [] } = slip
+  const rewards = round(bonus - lateOf(slip))
+  const signed = (amount: number) => (amount < 0 ? minus(-amount) : toned(`+${money(amount)}`, 'green'))
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
     ['部门 / 岗位', `${dept} / ${pos}`],
     ['基本工资', money(base)],
-    [ot && hours ? `加班费（${hours} 小时）` : '加班费', money(ot)],
+    [ot && otH ? `加班费（${otH} 小时）` : '加班费', money(ot)],
     ['绩效奖金', money(perf)],
-    [
-      late ? `其他奖励（含此前月份计件 ${money(late)}）` : '其他奖励',
-      bonus && toned(`+${money(bonus)}`, 'green'),
-    ],
+    ['其他奖励', rewards && signed(rewards)],
+    ...late.map(({ month, amount, why }): [string, View] => [
+      `${monthText(month)}（${why}）`,
+      amount && signed(amount),
+    ]),
     ['应发合计', html`<b>${money(payFigures(slip).gross)}</b>`],
     ['社保（个人）', minus(ins)],
     ['公积金（个人）', minus(fund)],

@@ -130,8 +130,8 @@ function outdated(slips: Slip[]) {
 
 function changedSincePay(slips: Slip[]) {
   const changed = slips.filter(({ since }) => since)
-  const text = `💰 发放后，本月的记录又有变动\n${named(changed, 'since')}\n未签收的可「撤回」，重新提交核算，只补或扣回差额；已签收的请计入下个月的工资条`
-  return changed.length > 0 && callout(text, 'amber')
+  const text = `💰 已发放的月份又有变动，差额随下一次工资结算\n${named(changed, 'since')}`
+  return changed.length > 0 && callout(text)
 }
 
 /** One panel for each department that was submitted: its newest calculation. */

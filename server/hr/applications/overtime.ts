@@ -4,12 +4,11 @@
  */
 import { stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
-import type { Payslip } from '../../../api/hr/payroll'
 import type { Balance } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { DEMO_CREDIT } from '../demo'
-import { isFixed, keptSlips } from '../pay/kept'
+import { isFixed, isPaid, keptSlips } from '../pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
 export async function balanceOf(reading: InCompany, emp: string, year?: string): Promise<Balance> {
@@ -31,27 +30,14 @@ export async function hoursToPay(reading: InCompany, month: string) {
 export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
   for (const slip of await keptSlips(reading, { from: '', no: emp })) {
-    const { month, otH, otLate = {} } = slip
+    const { month, otH } = slip
     const { ot } = isFixed(slip) ? slip : slip.typed
     const hours = left.get(month)
     if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
-    for (const [late, paid] of Object.entries(otLate)) left.set(late, sum([left.get(late) ?? 0, -paid]))
+    if (isPaid(slip))
+      for (const late of slip.late ?? []) left.set(late.month, sum([left.get(late.month) ?? 0, -late.otH]))
   }
   return left
-}
-
-/** Of so many hours, those that were approved after the pay of their month, and that a later slip can make up for. */
-export async function lateHours(
-  reading: InCompany,
-  { no, month, otLate = {} }: Pick<Payslip, 'no' | 'month' | 'otLate'>,
-  hours: number,
-) {
-  const settled = (await keptSlips(reading, { from: '', before: month, no })).filter(isFixed)
-  const left = new Map<string, number>()
-  for (const [late, hoursOfMonth] of await hoursToExchange(reading, no))
-    // What this slip pays already, it still pays.
-    if (settled.some((slip) => slip.month === late)) left.set(late, sum([hoursOfMonth, otLate[late] ?? 0]))
-  return takenFrom(left, hours / HOURS_A_DAY)
 }
 
 async function hoursNotExchanged(reading: InCompany, emp: string) {

@@ -44,7 +44,6 @@ import { departmentNamed } from '../../org/department-ids'
 import { headsOf } from '../../org/people'
 import { employeeByNo, employeesOf, enrolMembers, leaderOf, ownRecord, scopeOf } from '../../org/employees'
 import { markLeave } from '../attendance/days'
-import { tellIfPaid } from '../pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { EDIT, myself, personOf } from '../staff'
 import { deptIn } from './transfers'
@@ -136,15 +135,11 @@ export const LEAVE: Kind<Leave> = {
     if (stateOf(leave.st).passed) {
       const days = daysFrom(leave.from, leave.days)
       await markLeave(change, leave.emp, days, leave.type)
-      await tellIfPaid(change, leave, days)
       await tellHeads(change, leave)
     }
     await LEAVES.put(change, leave)
   },
 }
-
-const PAID_OVERTIME =
-  '这次加班不会再计入这个月的工资：可由本人在「加班」中兑换调休，或在下月工资条的「加班费」中补发，二者选一'
 
 /** Whoever plans the department's work hears who will be away, also where others have decided. */
 async function tellHeads(change: Acting, { emp, name, type, from, to }: Leave) {
@@ -167,7 +162,6 @@ export const OVERTIME_WORK: Kind<Overtime> = {
   async settle(change, row) {
     if (stateOf(row.st).waits) await checkOvertime(change, row)
     await OVERTIME.put(change, row)
-    if (stateOf(row.st).passed && row.hours > 0) await tellIfPaid(change, row, [row.date], PAID_OVERTIME)
   },
 }
 
@@ -306,7 +300,6 @@ export async function correctOvertime(change: Acting & { body: Static<typeof Ove
   const after: Overtime = hours ? right : { ...before, hours: 0, st: '已撤回' }
   await checkOvertime(change, after)
   await OVERTIME.put(change, after)
-  await tellIfPaid(change, before, [before.date, after.date])
   const message = `${before.name}：原 ${before.date} ${before.hours} 小时，更正为 ${hours ? `${after.date} ${hours} 小时` : '没有加班'}`
   await notify(change, employee?.userId ?? [], '📝 加班已更正', message, 'pass', no)
   await audit(change, '更正加班', `${no} ${message}`)
@@ -321,7 +314,6 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   const employee = await correctable(change, leave, '请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
-  await tellIfPaid(change, leave, marked.slice(days))
   const shortened: Leave = days
     ? { ...leave, days, to: marked[days - 1]! }
     : { ...leave, days: 0, to: leave.from, st: '已撤回' }

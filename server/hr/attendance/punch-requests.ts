@@ -31,7 +31,6 @@ import { keepFile } from '../../base/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from '../demo'
 import { dutyOf } from './hours'
-import { tellIfPaid } from '../pay/after-pay'
 import { correctable } from '../applications/request-documents'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from '../staff'
 
@@ -135,7 +134,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const to = (await employeeByNo(change, punch.emp))?.userId ?? []
       if (ok) {
         await vouchAnew(change, punch.emp, punch.day)
-        await tellIfPaid(change, punch, [punch.day])
         await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
       } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
@@ -173,7 +171,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { st } = await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date) {
         await vouchAnew(change, card.emp, card.date)
-        await tellIfPaid(change, card, [card.date])
       }
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
       const title = `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`
@@ -194,7 +191,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       await FIX_CARDS.put(change, date ? { ...before, date, period } : { ...before, st: '已撤回' })
       const days = [...new Set([before.date, date])].filter(Boolean)
       for (const day of days) await vouchAnew(change, before.emp, day)
-      await tellIfPaid(change, before, days)
       const message = `${before.name}：原 ${before.date} ${before.period}，更正为 ${date ? `${date} ${period}` : '没有漏打卡'}`
       await notify(change, employee.userId ?? [], '📝 补卡已更正', message, '补卡', id)
       await audit(change, '更正补卡', `${id} ${message}`)

@@ -4,8 +4,8 @@ import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flo
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import {
   ALL_DEPTS,
+  changesOf,
   FIGURE_KEYS,
-  FIGURES,
   type Figures,
   haveSameFigures,
   money,
@@ -13,7 +13,6 @@ import {
   payFigures,
   payTotals,
 } from '../../../api/hr/pay-rules'
-import { figureText } from '../../../api/money'
 import type { Stored } from '../../../api/records'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
@@ -65,9 +64,10 @@ export const approval: Endpoints<ApprovalApi> = {
       const depts = new Set(nos ? chosen.map((slip) => slip.dept) : [dept])
       const named = depts.size > 1 ? ALL_DEPTS : [...depts][0]!
       const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
-      const slips = await slipsToSubmit(change, chosen, { month, deptId, isWhole: !nos })
+      const { approvedOf, isApproved } = await approvalsIn(change, month)
+      const changed = slipsToSubmit(chosen, isApproved, !nos)
+      const slips = await freeOf(change, changed, { month, deptId, isWhole: !nos })
       const totals = payTotals(slips)
-      const { approvedOf } = await approvalsIn(change, month)
       // Whoever transfers by this document has transferred by the earlier ones.
       const transferred = payTotals(slips.flatMap(({ no }) => approvedOf(no) ?? [])).net
       const no = await CALCULATIONS.newKey(
@@ -122,14 +122,20 @@ export const approval: Endpoints<ApprovalApi> = {
   },
 }
 
-/** Those that aren't paid. Of a department one calculation waits at a time, and nobody stands in two of them. */
-async function slipsToSubmit(
+/** Those that aren't paid, and don't stand as they were approved. Whoever has left and owes wages is submitted alone. */
+function slipsToSubmit(chosen: FixedSlip[], isApproved: (slip: FixedSlip) => boolean, isWhole: boolean) {
+  const open = chosen.filter((slip) => isOpen(slip) && !(isWhole && payFigures(slip).net < 0))
+  if (!open.length) refuse('没有待发放的工资条')
+  const changed = open.filter((slip) => !isApproved(slip))
+  return changed.length ? changed : refuse('核算已通过，此后没有变动，可以直接发放')
+}
+
+/** Of a department one calculation waits at a time, and nobody stands in two of them. */
+async function freeOf(
   reading: InCompany,
-  chosen: readonly FixedSlip[],
+  open: readonly FixedSlip[],
   { month, deptId, isWhole }: { month: string; deptId?: number; isWhole: boolean },
 ) {
-  const open = chosen.filter(isOpen)
-  if (!open.length) refuse('没有待发放的工资条')
   const waiting = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).waits)
   const same = isWhole && waiting.find((each) => !each.emp && each.deptId === deptId)
   const calculationOf = ({ no }: FixedSlip) => same || waiting.find(({ figures }) => figures[no])
@@ -168,15 +174,23 @@ export async function approvalsIn(reading: InCompany, month: string) {
   const all = await CALCULATIONS.all(reading, { during: month })
   const passed = all.filter(({ st }) => stateOf(st).passed)
   const approved = new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
+  const isApproved = (slip: Payslip) => {
+    const before = approved.get(slip.no)
+    return before !== undefined && haveSameFigures(before, slip)
+  }
   return {
     /** An employee's figures as they were last approved. */
     approvedOf: (no: string) => approved.get(no),
+    /** The slip stands as it was approved. */
+    isApproved,
     /** Why an open slip has to be submitted by itself, whatever becomes of its department's; nothing where it needn't. */
     whyAlone(slip: Payslip, employee: Employee) {
       const before = approved.get(slip.no)
       const isWaiting = all.some(({ st, figures }) => stateOf(st).waits && figures[slip.no])
-      if (!isOpen(slip) || isWaiting || (before && haveSameFigures(before, slip))) return undefined
+      if (!isOpen(slip) || isWaiting || isApproved(slip)) return undefined
       const hasLeft = !isWorking(employee)
+      const { net } = payFigures(slip)
+      if (net < 0) return `已离职，多发的 ${money(-net)} 请本人退回，退回后提交核算`
       if (before) return `${hasLeft ? '已离职，' : ''}${changesOf(before, slip)}`
       if (!isOver(reading, month) && hasLeft) return '已离职，可先发放'
       const isCalculated = passed.some(
@@ -185,17 +199,6 @@ export async function approvalsIn(reading: InCompany, month: string) {
       return isCalculated && payFigures(slip).gross ? '还没有核算' : undefined
     },
   }
-}
-
-/** What has moved in a slip, and why. The other figures follow from these, and the first of them is told where none of these has. */
-export function changesOf(before: Figures, slip: Payslip) {
-  const moved = FIGURE_KEYS.filter((key) => before[key] !== slip[key])
-  const causes = moved.filter((key) => ['base', 'ot', 'bonus', 'deduct'].includes(key))
-  const changes = (causes.length ? causes : moved.slice(0, 1)).map((key) => {
-    const why = key === 'deduct' && slip.missed ? `，缺勤 ${figureText(slip.missed)} 天` : ''
-    return `${FIGURES[key]} ${money(before[key])} → ${money(slip[key])}${why}`
-  })
-  return changes.join('，')
 }
 
 export const severalOf = (names: readonly string[]) =>

@@ -7,6 +7,8 @@ import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
   type AutoPay,
   type FigureKey,
+  lateOf,
+  lateText,
   money,
   ofDept,
   overtimePay,
@@ -120,25 +122,25 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, made, reported, wages, late = 0, ...facts }: Facts): AutoPay {
+function explained({ salary, tally, otH, made, reported, wages, late, ...facts }: Facts): AutoPay {
   const { isPaidByPiece, isUndated, isDatedByAccount } = facts
   const { base, cut } = salaryFor(salary, tally)
-  const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
+  const settled = lateOf({ late })
   if (wages !== undefined) {
     const salaried = yuan(base - cut)
     const done = made.map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`).join('、')
     const parts = [
       done && `完成 ${done}，报工工资合计 ${money(wages)}`,
       salaried && `按月薪的日子 ${money(salaried)}`,
-      lateText,
+      lateText(late),
     ]
-    const amount = round(wages + salaried + late)
+    const amount = round(wages + salaried + settled)
     return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, made }
   }
   const { days, leave, missing } = tally
   const parts = [
     isPaidByPiece && (made.length ? '本月报工没有工资' : '本月没有报工'),
-    lateText,
+    lateText(late),
     salary ? `月薪 ${money(salary)}` : '档案未填月薪',
     `出勤 ${days} 天`,
     leave && `请假 ${leave} 天`,
@@ -151,7 +153,7 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',
-    amount: round(yuan(base) + overtimePay(salary, otH) - yuan(cut) + late),
+    amount: round(yuan(base) + overtimePay(salary, otH) - yuan(cut) + settled),
     detail: parts.filter(Boolean).join('，'),
     days,
     otH,

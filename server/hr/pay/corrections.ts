@@ -6,6 +6,7 @@ import {
   FIGURE_KEYS,
   type Figures,
   haveSameFigures,
+  lateOf,
   money,
   ofDept,
   overtimePay,
@@ -15,7 +16,7 @@ import {
 } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
 import { lastDayOf, shortTime, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -25,7 +26,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { type Entry, isSame } from '../../base/same-event'
 import { employeeByNo, employeesOf } from '../../org/employees'
 import { recordOn } from '../../org/past-facts'
-import { hoursToPay, lateHours } from '../applications/overtime'
+import { hoursToPay } from '../applications/overtime'
 import { EXCHANGES } from '../applications/request-records'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { isOver } from './approval'
@@ -124,7 +125,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       for (const { note: before, ...slip } of slips) {
         const noted = { ...slip, note: note || before }
         const typed = round((slip.typed[field] ?? 0) + amount)
-        const reckoned = (field === 'bonus' ? slip.late : slip.unpaid) ?? 0
+        const reckoned = field === 'bonus' ? lateOf(slip) : (slip.unpaid ?? 0)
         if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
         else await keepTyped(change, noted, { ...slip.typed, [field]: typed })
       }
@@ -174,42 +175,41 @@ async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment
 /** The slip as the month's facts have it now, with these rewards and deductions, what of that was typed, and the facts alone. */
 async function reckonedWith(
   reading: InCompany,
-  { month, no, unpaid = 0, late = 0 }: FixedSlip,
+  { month, no, unpaid = 0, late }: FixedSlip,
   { base, bonus, deduct }: Pick<Figures, 'base' | 'bonus' | 'deduct'>,
 ) {
   const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
   const employee = people.find((each) => each.no === no)!
   const { reckon, workOf } = await reckoningOf(reading, month, people, no)
-  const typed: Typed = { bonus: round(bonus - late), deduct: round(deduct - unpaid) }
+  const typed: Typed = { bonus: round(bonus - lateOf({ late })), deduct: round(deduct - unpaid) }
   // Without a salary on record, a typed basic pay is the salary.
   if (!employee.salary && workOf?.(employee).wages === undefined) typed.base = base
   for (const key of FIGURE_KEYS) if (!typed[key]) delete typed[key]
-  const { base: work, ot } = reckon(employee, {})
+  const { base: work, ot, perf } = reckon(employee, {})
   return {
     figures: reckon(employee, typed),
     typed,
     salary: employee.salary || base,
-    facts: { base: work, ot },
+    facts: { base: work, ot, perf },
   }
 }
 
 /**
- * Which hours a typed 加班费 pays: the month's own, then earlier ones that were approved too late for their slips. Those
- * can't be exchanged for days off any more; where they have been, somebody says whether it is the same overtime.
+ * How many of the month's hours a typed 加班费 pays. Where it is for more, and some have been exchanged for days off, somebody
+ * says whether it is the same overtime.
  */
 async function overtimePaid(
   change: Acting & { entry?: Entry },
-  { no, name, month, ot, otLate: before }: FixedSlip,
+  { no, name, month, ot }: FixedSlip,
   salary: number,
 ) {
   const hoursOfMonth = (await hoursToPay(change, month))(no)
   const hours = salary ? round(ot / (overtimePay(salary, 1000) / 1000), 1) : hoursOfMonth
   const otH = Math.min(hoursOfMonth, hours)
-  const otLate = await lateHours(change, { no, month, otLate: before }, hours - otH)
   const exchange = (await EXCHANGES.all(change, { of: no })).at(-1)
-  if (exchange && hours >= otH + sum(Object.values(otLate), (each) => each) + 1) {
+  if (exchange && hours >= otH + 1) {
     const question = `${name} 已把 ${exchange.days * HOURS_A_DAY} 小时加班兑换为调休（${shortTime(exchange.at)}）。是同一次加班吗？`
     await isSame(change, { id: `exchange ${exchange.id}`, question, same: '同一次', drops: true })
   }
-  return { otH, otLate }
+  return { otH }
 }

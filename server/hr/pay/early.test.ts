@@ -2,8 +2,8 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import type { PaySheet } from '../../../api/hr/payroll'
 import { daysOfMonth, instantOf, isWorkDay } from '../../../api/times'
-import { keepLog } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { approve, sew } from '../../testing/payroll'
 import { person } from '../../testing/people'
 import { clockIn } from '../attendance/days'
 
@@ -28,45 +28,13 @@ for (const [no, salary] of Object.entries({ E101: 8700, E102: 0, E103: 8700 }))
 const slips = async () => ((await boss.must(`GET /hr/pay/sheet?month=${month}`)) as PaySheet).slips
 const slipOf = async (no: string) => (await slips()).find((slip) => slip.no === no)!
 const edit = (no: string, was: object, now: object) => boss.must('POST /hr/pay/edit', { month, no, was, now })
-const sew = (date: string, wage: number) =>
-  app.database.change(({ sql }) => {
-    const log = {
-      rt: '车缝',
-      stepId: 0,
-      seq: 1,
-      step: '车缝',
-      mode: '计件',
-      rate: 1,
-      unit: '件',
-      wo: '—',
-    } as const
-    const made = {
-      ...log,
-      worker: 'eE102',
-      by: 'E102',
-      date,
-      qty: wage,
-      wage,
-      bad: 0,
-      finished: 0,
-      filedBy: 1,
-    }
-    return keepLog({ sql, ...within }, made)
-  })
 const submit = (nos?: string[]) => boss.must('POST /hr/pay/submit', { month, dept: '车缝', nos, note: '' })
-/** At the payout, only who has something to transfer needs a proof of it. */
-async function pass(no: string, proof?: object) {
-  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';)
-    ({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
-  return (await boss.must(`GET /approval/doc?no=${no}`)).vals
-}
-const PROOF = { amt: 1, date: '2027-02-03', way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
 
 test('what is typed before the month’s end stands alone, and is named once the work goes beyond it', async () => {
-  await sew('2027-02-01', 300)
+  await sew(app, 'E102', '2027-02-01', 300)
   await edit('E102', { base: 300 }, { base: 320 })
   await edit('E101', { ot: 0 }, { ot: 500 })
-  await sew('2027-02-02', 1620)
+  await sew(app, 'E102', '2027-02-02', 1620)
   const raise = { no: 'E101', from: month, was: { salary: 8700 }, now: { salary: 9000 } }
   await boss.must('POST /hr/emp/save', raise)
   expect(await slipOf('E102')).toMatchObject({
@@ -82,9 +50,9 @@ test('whoever has changed since is submitted in one document, which asks for the
   setClock('2027-02-03 10:00')
   const first = await submit()
   expect(first.count).toBe(3)
-  await pass(first.no, PROOF)
+  await approve(boss, first.no)
   await boss.must('POST /hr/pay/pay', { month, no: 'E103' })
-  await sew('2027-02-03', 80)
+  await sew(app, 'E102', '2027-02-03', 80)
   await edit('E101', { deduct: 0 }, { deduct: 1000 })
   await boss.must('POST /hr/emp/save', {
     no: 'E104',
@@ -106,7 +74,7 @@ test('whoever has changed since is submitted in one document, which asks for the
   const last = await submit()
   expect(last.count).toBe(2)
   expect((await boss.call('POST /approval/resubmit', { no: again.no })).msg).toContain(last.no)
-  const { 本次转账: transfer, 核算说明: told } = await pass(last.no)
+  const { 本次转账: transfer, 核算说明: told } = await approve(boss, last.no, false)
   expect([transfer, told]).toEqual([
     '-¥934',
     '已核算过、只转差额的 2 人：E101（其他扣款 ¥0 → ¥1,000）、E102（基本工资 ¥1,920 → ¥2,000）',
@@ -114,23 +82,26 @@ test('whoever has changed since is submitted in one document, which asks for the
   expect((await slips()).filter(({ payable, st }) => payable && st === '待发放')).toHaveLength(2)
 })
 
-test('what changes after payday is named, and a slip that is withdrawn for it is paid without what was too much', async () => {
+test('whoever leaves after payday owes what was paid too much, unless the slip is withdrawn for it', async () => {
   const since = async () => (await slips()).flatMap((slip) => (slip.since ? [[slip.no, slip.since]] : []))
   expect(await since()).toEqual([])
   const state = { no: 'E103', day: '2027-02-03', account: false }
   await boss.must('POST /hr/emp/state', { ...state, st: '离职' })
-  expect(await since()).toEqual([['E103', '基本工资 ¥8,700 → ¥1,305']])
-  const next = async () => (await boss.must('GET /hr/pay/sheet?month=2027-03')).slips as PaySheet['slips']
-  const isTakenBack = async () => (await next()).some(({ no, note }) => no === 'E103' && note)
-  expect(await isTakenBack()).toBe(true)
+  expect(await since()).toEqual([['E103', '2027-02 基本工资 ¥8,700 → ¥1,305，扣回 ¥8,134']])
+  setClock('2027-03-01 10:00')
+  boss = await person(app, 'admin', OTHER_COMPANY)
+  const next = async () =>
+    ((await boss.must('GET /hr/pay/sheet?month=2027-03')) as PaySheet).slips.find(({ no }) => no === 'E103')
+  // Insurance and fund are 17.5 %.
+  expect((await next())?.why).toBe('已离职，多发的 ¥6,711 请本人退回，退回后提交核算')
   await boss.must('POST /hr/pay/revoke', { month, no: 'E103' })
-  expect(await isTakenBack()).toBe(false)
+  expect(await next()).toBeUndefined()
   expect((await slipOf('E103')).why).toBe('已离职，基本工资 ¥8,700 → ¥1,305')
   await boss.must('POST /hr/emp/state', { ...state, st: '在职' })
   await boss.must('POST /hr/pay/pay', { month, no: 'E103' })
 })
 
-test('who stays away after payday is named with the next month', async () => {
+test('who stays away after payday is paid less with the next month', async () => {
   const days = daysOfMonth(month).filter(isWorkDay)
   await app.database.change(async ({ sql }) => {
     for (const day of days) {
@@ -138,8 +109,7 @@ test('who stays away after payday is named with the next month', async () => {
       for (const no of here) await clockIn({ sql, ...within }, no, day, '08:00', '正常')
     }
   })
-  setClock('2027-03-31 18:00')
-  boss = await person(app, 'admin', OTHER_COMPANY)
-  const { absentSincePay } = await boss.must('POST /hr/pay/auto', { month: '2027-03', dept: '车缝' })
-  expect(absentSincePay).toEqual(['E103（3 天）'])
+  const { late } = await boss.must('GET /hr/pay/slip?month=2027-03&no=E103')
+  const why = '其他扣款 ¥0 → ¥1,200，缺勤 3 天'
+  expect(late).toEqual([{ month, amount: -1200, otH: 0, why }])
 })

@@ -6,6 +6,7 @@ import { states } from '../../base/database'
 import {
   FIGURE_KEYS,
   type Figures,
+  lateOf,
   payFigures,
   type Reckoned,
   taxable,
@@ -37,22 +38,18 @@ export const CALCULATIONS = list('salaryCalcs', {
 /** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
-  /** What it pays for pieces, by the month in which they were made. Only who may be paid by them has it. */
-  pieces?: Record<string, number>
   /** Somebody has entered the figures as they stand, so nothing but 重算 changes them. */
   byHand?: true
-  /** The part of the typed deduction that takes back what earlier slips have paid for days after the last one. */
-  overpaid?: number
   /** What the month's work came to as somebody typed over it. */
-  facts?: Pick<Figures, 'base' | 'ot'>
+  facts?: Pick<Figures, 'base' | 'ot' | 'perf'>
 }
-/** Where somebody has typed its 加班费, it says which hours that pays. */
-type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'> & Pick<Reckoned, 'otH' | 'otLate'>
+/** Where somebody has typed its 加班费, it says how many hours that pays. */
+type OpenSlip = Omit<FixedSlip, keyof Reckoned> & Pick<Reckoned, 'otH'>
 export type KeptSlip = FixedSlip | OpenSlip
 
 /** It isn't paid yet. */
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => !PAYSLIP_STATES[st].paid
-const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
+export const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
 /** The others are reckoned. */
 export const isFixed = (slip: KeptSlip): slip is FixedSlip =>
   !isOpen(slip) || ('byHand' in slip && slip.byHand === true)
@@ -73,13 +70,6 @@ export async function keptSlips({ sql, session }: InCompany, { from, before = '9
           where company = ${session.company} and month >= ${from} and month < ${before} order by month`
       : await sql<{ data: string }>`select data from payslips
           where company = ${session.company} and emp = ${no} and month >= ${from} and month < ${before} order by month`
-  return rows.map(({ data }): KeptSlip => JSON.parse(data))
-}
-
-/** The slips of a month, and of later ones, with the pieces that they pay. */
-export async function slipsForPieces({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{ data: string }>`select data from payslips
-    where company = ${session.company} and month >= ${from} and data like '%"pieces":%' order by month`
   return rows.map(({ data }): KeptSlip => JSON.parse(data))
 }
 
@@ -106,7 +96,7 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
   const withoutDeduction = payFigures({ ...slip, deduct: 0 }).net
   const figures = { ...slip, deduct: Math.min(slip.deduct, withoutDeduction) }
   const typed: Typed = Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
-  typed.bonus = round(slip.bonus - (slip.late ?? 0))
+  typed.bonus = round(slip.bonus - lateOf(slip))
   typed.deduct = round(slip.deduct - (slip.unpaid ?? 0))
   return keepSlip(change, { ...figures, typed, byHand: true })
 }
@@ -114,8 +104,8 @@ export function keepByHand(change: InCompany, slip: FixedSlip) {
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
   const kept = { ...slip, typed }
-  const hours = typed.ot === undefined ? (['otH', 'otLate'] as const) : []
-  const facts = ['byHand', 'unpaid', 'missed', 'late', 'pieces', ...hours] as const
+  const hours = typed.ot === undefined ? (['otH'] as const) : []
+  const facts = ['byHand', 'unpaid', 'missed', 'wages', 'late', ...hours] as const
   for (const key of [...FIGURE_KEYS, ...facts]) Reflect.deleteProperty(kept, key)
   return keepSlip(change, kept)
 }

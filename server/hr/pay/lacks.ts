@@ -5,13 +5,12 @@ import { money, type Named, salaryDue, type Typed, unreportedDays } from '../../
 import { round, figureText } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { dayText, lastDayOf, monthBefore } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
 import { unreportedIn } from '../../production/work-done/daily-output'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { daysIn } from '../attendance/days'
-import { talliesOf } from '../attendance/tallies'
-import { type FixedSlip, isOpen, keptSlips } from './kept'
+import type { FixedSlip } from './kept'
 import { payScopeOf } from './payslips'
 import { ownOf, salariedIn, stepsWithout, termsIn, whoseReportsWait } from './piece-work'
 import type { Facts } from './work'
@@ -79,23 +78,9 @@ export async function lacksOf(
         : [],
     ),
     absent: named(({ absent }) => absent > 0),
-    absentSincePay: await absentSincePay(reading, monthBefore(month), seen),
     overtime: slips.flatMap(({ name, wages, otH, typed }) =>
       wages !== undefined && otH && typed?.ot === undefined ? `${name}（${figureText(otH)} 小时）` : [],
     ),
     waiting: seen.flatMap(({ no, name }) => (waiting.has(no) ? name : [])),
   }
-}
-
-async function absentSincePay(reading: Acting, month: string, people: readonly Employee[]) {
-  const early = (await keptSlips(reading, { from: month, before: monthBefore(month, -1) })).filter(
-    (slip) => !isOpen(slip) && slip.paidAt < lastDayOf(month) && !('pieces' in slip && slip.pieces?.[month]),
-  )
-  if (!early.length) return []
-  const tallyOf = await talliesOf(reading, month)
-  return early.flatMap(({ no, name, paidAt }) => {
-    const employee = people.find((each) => each.no === no)
-    const days = employee ? tallyOf({ ...employee, join: paidAt.slice(0, 10) }).missing : 0
-    return days ? `${name}（${days} 天）` : []
-  })
 }

@@ -2,7 +2,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
-import type { ServerNotice } from '../../../api/messaging/notices'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import {
@@ -16,6 +15,7 @@ import {
 } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
+import { approve } from '../../testing/payroll'
 import { person } from '../../testing/people'
 import { bookWork } from '../../production/work-done/book-work'
 
@@ -35,13 +35,11 @@ await boss.must('POST /hr/emp/enrol', {})
 for (const { no, name, dept } of (await boss.must('GET /hr/emps')) as Employee[])
   await saveEmployee(app, boss.token, { no, name, dept, pos: '', salary: 8000, join: '2020-01-01' })
 
-/** Pays one month's wages to everybody whose slip was approved. */
-async function approve(of: string, dept = '全部部门') {
-  const { no } = await boss.must('POST /hr/pay/submit', { month: of, dept, note: '' })
-  const imgs = ['data:image/png;base64,AAAA']
-  const proof = { amt: 1, date: dayText(), way: '银行转账', serial: '', imgs }
-  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';)
-    ({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
+/** Submits a month's pay, and approves it. Answers how many people that was for. */
+async function submit(of: string, nos?: string[]) {
+  const { no, count } = await boss.must('POST /hr/pay/submit', { month: of, dept: '全部部门', nos, note: '' })
+  await approve(boss, no)
+  return count
 }
 const bank = async () => (await boss.must(`GET /fin/report?period=${thisMonth()}`)).cash_bs as number
 
@@ -56,7 +54,7 @@ test('an advance that a colleague has entered on the slip is asked about when it
 })
 
 test('wages that were booked by hand give way to the slips, and aren’t booked by hand again', async () => {
-  await approve(month)
+  await submit(month)
   const before = await bank()
   const { slips } = await boss.must(`GET /hr/pay/sheet?month=${month}`)
   expect(slips).toHaveLength(3)
@@ -88,7 +86,7 @@ test('wages that were booked by hand give way to the slips, and aren’t booked 
 
 test('wages that were transferred in one sum are paid once, though each slip is paid by itself', async () => {
   const older = monthBefore(month)
-  await approve(older)
+  await submit(older)
   const { slips } = await boss.must(`GET /hr/pay/sheet?month=${older}`)
   const net = sum(slips as Payslip[], (slip) => payFigures(slip).net)
   const items = [
@@ -109,41 +107,6 @@ test('wages that were transferred in one sum are paid once, though each slip is 
   expect(again.msg).toContain(`（发放 ${older} 工资，3 张凭证）。是同一笔吗？`)
 })
 
-test('who leaves at a paid month’s end owes nothing for a day off that was settled after payday', async () => {
-  const staff = await person(app, 'staff', OTHER_COMPANY)
-  const day = daysOfMonth(month).find((each) => isWorkDay(each))!
-  const { no } = await staff.must('POST /hr/leave/submit', { type: '事假', from: day, to: day, reason: '' })
-  await boss.must('POST /hr/leave/decide', { no, ok: true })
-  const state = { no: 'E003', account: false }
-  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: lastDayOf(month) })
-  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${thisMonth()}`)
-  expect(slips.map((slip: Payslip) => slip.no)).not.toContain('E003')
-  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${thisMonth()}-01` })
-})
-
-test('what was paid for days after the last one is proposed on the next slip, until they turn out to have worked', async () => {
-  const heard = async () =>
-    (await accountant.must('GET /notice/list')).list.filter(({ title }: { title: string }) =>
-      title.includes('多发了'),
-    ).length
-  const slipOf = (of: string) => boss.must(`GET /hr/pay/slip?month=${of}&no=E003`)
-  const { net: _, ...before } = await slipOf(month)
-  const state = { no: 'E003', account: false }
-  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-10` })
-  expect(await heard()).toBe(1)
-  const next = await slipOf(thisMonth())
-  expect(next).toMatchObject({ base: 0, deduct: 0 })
-  expect(next.note).toMatch(/^离职前多发 ¥[\d,.]+，待扣回$/)
-  expect(next.typed.deduct).toBeGreaterThan(before.base / 2)
-  expect(next.typed.deduct).toBeLessThan(before.base)
-
-  const reward = { month: thisMonth(), dept: '全部部门', field: 'bonus', amount: 100, note: '' }
-  await boss.must('POST /hr/pay/batch', reward)
-  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
-  const { typed, note } = await slipOf(thisMonth())
-  expect([typed, note]).toEqual([{ bonus: 100 }, ''])
-})
-
 test('pieces that are taken back after their month was paid lower the next pay', async () => {
   const no = 'E002'
   const { name } = ((await boss.must('GET /hr/emps')) as Employee[]).find((each) => each.no === no)!
@@ -157,7 +120,7 @@ test('pieces that are taken back after their month was paid lower the next pay',
       return bookWork(change, { at: '裁切', wo: '', by: { id: 'u2', name }, qty, day, pay })
     })
   const { log } = await book(400, `${older}-10`)
-  await approve(older)
+  await submit(older)
   await boss.must('POST /hr/pay/pay', { month: older, no })
   await book(1000, dayText())
   const slipNow = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=${no}`)) as Payslip
@@ -165,13 +128,15 @@ test('pieces that are taken back after their month was paid lower the next pay',
   await boss.must('POST /proc/undo', { no: log.no, qty: 0 })
   await book(40, dayText())
   const after = await slipNow()
-  expect(after.base).toBe(before.base + 80 - 800)
+  expect(after.base).toBe(before.base + 80)
+  // So are the salaries since then, as far as the pay goes.
+  expect(after.late!.map(({ amount }) => amount)).toEqual([-800, -1280, 0])
 
   // The worker sees how each slip has come about.
   const own = async (of: string) => {
     const { pieces, slip } = (await accountant.must(`GET /hr/pay/mine?month=${of}`)) as Required<MyPay>
     const { made, wages, others, paid } = pieces
-    if (slip) expect(round(wages + sum(others, ({ amount }) => amount))).toBe(slip.base + (slip.late ?? 0))
+    if (slip) expect(round(wages + sum(others, ({ amount }) => amount))).toBe(slip.base)
     return [made.map((each) => [each.qty, each.rate, each.wage]), others.map(({ amount }) => amount), paid]
   }
   expect(await own(older)).toEqual([[], [800], 800])
@@ -180,62 +145,24 @@ test('pieces that are taken back after their month was paid lower the next pay',
   const { base } = after
   const correction = { month: thisMonth(), no, was: { base }, now: { base: base + 25 } }
   await boss.must('POST /hr/pay/edit', correction)
-  await approve(thisMonth())
+  await submit(thisMonth())
   await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
-  expect(await own(thisMonth())).toEqual([made, [-800, 25], 1305])
+  expect(await own(thisMonth())).toEqual([made, [25], 2105])
 })
 
-test('days that turn out to have been worked after their month was paid are told of', async () => {
-  const state = { no: 'E003', account: false }
-  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
-  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-10` })
-  await boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
-  // What was typed for another reason wasn't paid too much.
-  const { perf } = await boss.must(`GET /hr/pay/slip?month=${month}&no=E003`)
-  await boss.must('POST /hr/pay/edit', { month, no: 'E003', was: { perf }, now: { perf: perf + 9000 } })
-  await approve(month)
-  await boss.must('POST /hr/pay/pay', { month, no: 'E003' })
-  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
-  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-20` })
-  expect((await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).note).toBe('')
-  const { list } = await accountant.must('GET /notice/list')
-  const told = list.filter(({ content }: { content: string }) => content.includes('在职日期'))
-  // Also while they were back for good; the newest news settles that.
-  const one = `💰 李小满 ${month} 的工资已发放`
-  expect(told.map(({ title, is_read }: Pick<ServerNotice, 'title' | 'is_read'>) => [title, is_read])).toEqual(
-    [
-      [one, false],
-      [one, true],
-    ],
-  )
-})
-
-test('a salary that is corrected for several settled months is told of once', async () => {
-  const older = monthBefore(month)
-  const raise = { no: 'E003', from: older, was: { salary: 8000 }, now: { salary: 8100 } }
-  await boss.must('POST /hr/emp/save', raise)
-  const { list } = await accountant.must('GET /notice/list')
-  const titles = list.map(({ title }: { title: string }) => title)
-  expect(titles.filter((title: string) => title.includes('李小满') && title.includes(older))).toEqual([
-    `💰 李小满 ${older}、${month} 的工资已发放`,
-  ])
-})
-
-test('what takes back wages for days after the last one pays back no loan', async () => {
-  const [no, name, dept] = ['E004', '周新', '包装组']
-  await saveEmployee(app, boss.token, { no, name, dept, pos: '', salary: 8000, join: `${month}-01` })
-  await approve(month, dept)
-  await boss.must('POST /hr/pay/pay', { month, no })
-  const items = [
-    { code: '1221', debit: 300, credit: 0 },
-    { code: '1002', debit: 0, credit: 300 },
-  ]
-  const lent = { period: thisMonth(), vdate: dayText(), attach: 0, summary: `${name} 借支`, items }
-  await accountant.must('POST /fin/voucher', lent)
-  await boss.must('POST /hr/emp/state', { no, account: false, st: '离职', day: `${month}-10` })
-  await boss.must('POST /hr/pay/batch', { month: thisMonth(), dept, field: 'bonus', amount: 1000, note: '' })
-  await approve(thisMonth(), dept)
-  await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
-  const slip = await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=${no}`)
-  expect([slip.st, slip.deduct > 300, slip.repaid]).toEqual(['已发放', true, undefined])
+test('whoever has left gives back what was paid too much, and by itself', async () => {
+  const staff = await person(app, 'staff', OTHER_COMPANY)
+  const day = daysOfMonth(month).find((each) => isWorkDay(each))!
+  const { no } = await staff.must('POST /hr/leave/submit', { type: '事假', from: day, to: day, reason: '' })
+  await boss.must('POST /hr/leave/decide', { no, ok: true })
+  await boss.must('POST /hr/emp/state', { no: 'E003', account: false, st: '离职', day: lastDayOf(month) })
+  const slip = await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)
+  // A day's pay, without its insurance and fund.
+  expect([slip.base, slip.bonus, payFigures(slip).net]).toEqual([0, -368, -303])
+  const again = await boss.call('POST /hr/pay/submit', { month: thisMonth(), dept: slip.dept, note: '' })
+  expect(again.msg).toBe('没有待发放的工资条')
+  const before = await bank()
+  expect(await submit(thisMonth(), ['E003'])).toBe(1)
+  await boss.must('POST /hr/pay/pay', { month: thisMonth(), no: 'E003' })
+  expect((await bank()) - before).toBe(303)
 })

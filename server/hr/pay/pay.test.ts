@@ -15,6 +15,7 @@ import { firstIdAt } from '../../base/database'
 import { addEmployee, employeesOf } from '../../org/employees'
 import { workIn } from './work'
 import { saveEmployee } from '../../testing/employees'
+import { approve } from '../../testing/payroll'
 import { person } from '../../testing/people'
 
 const app = await shareTestApp()
@@ -26,21 +27,9 @@ const workdays = daysOfMonth(month).filter(isWorkDay)
 const slipOf = async (no: string) => boss.must(`GET /hr/pay/slip?month=${month}&no=${no}`)
 const auto = () => boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
 
-async function pass(no: string) {
-  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';) {
-    const proof = {
-      amt: 1,
-      date: dayText(),
-      way: '银行转账',
-      serial: '',
-      imgs: ['data:image/png;base64,AAAA'],
-    }
-    ;({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
-  }
-}
 async function approveMonth() {
   const { no } = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', note: '' })
-  await pass(no)
+  await approve(boss, no)
 }
 
 await boss.must('POST /hr/emp/enrol', {})
@@ -97,7 +86,7 @@ test('an entry date that an account once made up is doubted where it has set the
 
 test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {
   const overtime = async (date: string, hours: number) =>
-    pass((await head.must('POST /hr/ot/submit', { date, hours, reason: '' })).no)
+    approve(boss, (await head.must('POST /hr/ot/submit', { date, hours, reason: '' })).no)
   await overtime(workdays[0]!, 8)
   await overtime(workdays[1]!, 6)
   expect(await head.must('POST /hr/ot/exchange', { days: 1 })).toMatchObject({ credit: 6 })
@@ -105,7 +94,10 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
     ['事假', workdays[4]!],
     ['年假', workdays[5]!],
   ])
-    await pass((await head.must('POST /hr/leave/submit', { type, from: day, to: day, reason: '' })).no)
+    await approve(
+      boss,
+      (await head.must('POST /hr/leave/submit', { type, from: day, to: day, reason: '' })).no,
+    )
   await auto()
   // 8,700 are 400 a day and 50 an hour: 6 × 50 × 1.5 for overtime, and one day's pay less.
   expect(await slipOf('E002')).toMatchObject({ base: 8700, perf: 870, ot: 450, deduct: 400 })
@@ -293,54 +285,33 @@ test('only what was approved is paid, and nobody but the owner touches their own
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
 })
 
-test('who settles attendance of a paid month reads that its pay stays', async () => {
+test('what is settled after payday comes with the next slip, and the paid one stays', async () => {
   const before = await slipOf('E002')
-  const { id } = await head.must('POST /att/fix/submit', {
-    date: workdays[6]!,
-    period: '上班卡',
-    reason: '忘打',
-  })
-  await boss.must('POST /att/fix/decide', { no: id, ok: true })
-  expect((await boss.must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
+  const next = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E002`)) as Payslip
+  const raise = { no: 'E002', from: month, was: { salary: 8700 }, now: { salary: 9000 } }
+  await boss.must('POST /hr/emp/save', raise)
+  expect((await next()).late).toMatchObject([
+    { month, why: expect.stringContaining('基本工资 ¥8,700 → ¥9,000') },
+  ])
+  await boss.must('POST /hr/emp/save', { ...raise, was: raise.now, now: raise.was })
+  expect((await next()).late).toEqual([])
   expect(await slipOf('E002')).toEqual(before)
-  const raise = { no: 'E002', from: month, was: { salary: 8700 }, now: { salary: 8800 } }
-  for (const edit of [raise, { ...raise, was: raise.now, now: raise.was }]) {
-    await boss.must('POST /hr/emp/save', edit)
-    const [{ title, content }] = (await boss.must('GET /notice/list')).list
-    expect([title, content]).toEqual([
-      expect.stringContaining(`${month} 的工资已发放`),
-      expect.stringContaining('月薪'),
-    ])
-  }
-
-  // Whoever decides may not be the one who pays.
-  await boss.must('POST /hr/pay/pay', { month, no: 'E003' })
-  const worker = await person(app, 'staff', OTHER_COMPANY)
-  const forgotten = { date: workdays[7]!, period: '上班卡', reason: '忘打' }
-  const { id: no } = await worker.must('POST /att/fix/submit', forgotten)
-  await head.must('POST /att/fix/decide', { no, ok: true })
-  for (const { must } of [head, boss])
-    expect((await must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
-  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
 })
 
-test('overtime that was approved after payday is paid by hand, or exchanged for a day off, but not both', async () => {
+test('overtime that was approved after payday comes with the next slip, or is exchanged for a day off, but not both', async () => {
   const { credit } = await head.must('GET /hr/balance')
   const late = async (date: string) =>
-    pass((await head.must('POST /hr/ot/submit', { date, hours: 8, reason: '' })).no)
-  const payHours = async (hours: number) => {
-    const { ot } = await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E002`)
-    const now = { ot: ot + hours * 75 }
-    return boss.call('POST /hr/pay/edit', { month: thisMonth(), no: 'E002', was: { ot }, now, twins: {} })
-  }
+    approve(boss, (await head.must('POST /hr/ot/submit', { date, hours: 8, reason: '' })).no)
+  const next = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E002`)) as Payslip
   await late(workdays[7]!)
+  const why = '加班费 ¥1,050 → ¥1,650'
+  expect((await next()).late).toEqual([{ month, amount: 600, otH: 8, why }])
   expect((await head.must('GET /hr/balance')).credit).toBe(credit + 8)
-  expect((await payHours(8)).ok).toBe(true)
-  expect((await head.must('GET /hr/balance')).credit).toBe(credit)
-
-  await late(workdays[8]!)
   await head.must('POST /hr/ot/exchange', { days: 1 })
-  expect((await payHours(8)).msg).toContain('兑换为调休')
+  const { late: left, ot } = await next()
+  expect(left).toEqual([])
+  const again = { month: thisMonth(), no: 'E002', was: { ot }, now: { ot: ot + 600 }, twins: {} }
+  expect((await boss.call('POST /hr/pay/edit', again)).msg).toContain('兑换为调休')
 })
 
 test('a newcomer is taxed from the month of entry, and who has left is still paid', async () => {
@@ -394,7 +365,10 @@ test('beginning late costs pay, except on a day of the company’s first month o
 
   // The money may be with the employee already, also when the slip is reckoned anew.
   await auto()
-  const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', nos: ['E002'], note: '' })
+  const submission = { month, dept: '全部部门', nos: ['E002'], note: '' }
+  expect((await boss.call('POST /hr/pay/submit', submission)).msg).toContain('没有变动')
+  await boss.must('POST /hr/pay/edit', { month, no: 'E002', was: { bonus: 0 }, now: { bonus: 100 } })
+  const again = await boss.must('POST /hr/pay/submit', submission)
   const { vals } = await boss.must(`GET /approval/doc?no=${again.no}`)
   expect(vals['核算说明']).toMatch(/^已核算过、只转差额的 1 人：/)
 })

@@ -1,14 +1,7 @@
 /** The pay sheet, paying, and each employee's own payslip. */
 import type { Static } from '@sinclair/typebox'
 import { LENT, OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
-import {
-  FIGURES,
-  type Figures,
-  haveSameFigures,
-  money,
-  payFigures,
-  payTotals,
-} from '../../../api/hr/pay-rules'
+import { FIGURES, type Figures, lateText, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import {
   OfSlip,
   Payment,
@@ -32,15 +25,14 @@ import { notify } from '../../messaging/notices'
 import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { settleWithdrawn } from './after-pay'
-import { type ApprovalApi, approvalsIn, changesOf, hasSalaryFlow, severalOf } from './approval'
+import { type ApprovalApi, approvalsIn, hasSalaryFlow, severalOf } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
 import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
+import { changeSince, openMonths } from './late'
 import {
   isOnPayroll,
   newestFirst,
-  openMonths,
   paidSlipsOf,
   payrollMonths,
   payrollOf,
@@ -60,7 +52,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const calcs: PaySheet['calcs'] = []
       const names = await departmentNames(reading)
       const seen = all.filter(({ deptId }) => deptId === undefined || inScope(scope, { deptId }))
-      const { slips, employees, reckon } = await payrollOf(reading, month)
+      const { slips, employees, reckon, workOf } = await payrollOf(reading, month)
       for (const { no, dept, deptId = 0, emp, by, st, figures } of seen) {
         const doc = await findDocument(reading, no)
         const people = emp ? Object.keys(figures).flatMap((each) => employees.get(each)?.name ?? []) : []
@@ -75,21 +67,23 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
           op: doc?.log.findLast(({ ok }) => !ok)?.op ?? '',
         })
       }
-      const { approvedOf, whyAlone } = await approvalsIn(reading, month)
+      const { isApproved, whyAlone } = await approvalsIn(reading, month)
       const touches = await mayTouch(reading)
       return {
         month,
         months: await payrollMonths(reading),
         slips: slips.map((slip) => {
-          const approved = approvedOf(slip.no)
-          const payable = approved !== undefined && haveSameFigures(slip, approved)
           const employee = employees.get(slip.no)!
           const outdated =
             reckon && slip.facts && isOpen(slip) ? outdatedBy(reckon(employee, {}), slip) : undefined
           const why = whyAlone(slip, employee)
-          const isPaid = reckon && !isOpen(slip)
-          const since = isPaid ? changesSincePay(reckon(employee, slip.typed), slip) : undefined
-          return { ...slip, payable, why, outdated, since, own: !touches(slip) }
+          // What has changed since this month was paid comes with the next one.
+          const late =
+            isOpen(slip) || month !== thisMonth() || !workOf
+              ? slip.late
+              : [changeSince(slip, employee, workOf(employee, slip.typed))]
+          const since = lateText(late?.filter(({ amount }) => amount))
+          return { ...slip, payable: isApproved(slip), why, outdated, since, own: !touches(slip) }
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
@@ -139,7 +133,6 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { paid, confirmed } = PAYSLIP_STATES[slip.st]
       if (!paid || confirmed) refuse('仅「已发放未签收」可撤回')
       if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
-      await settleWithdrawn(change, slip)
       await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
@@ -199,27 +192,17 @@ function outdatedBy(now: Figures, { typed, facts }: FixedSlip) {
   return texts.join('，') || undefined
 }
 
-/**
- * What this month has brought since a slip of it was paid, as before a long holiday. Pieces come with the next pay by
- * themselves.
- */
-function changesSincePay(now: Figures, slip: FixedSlip) {
-  const isSettled = slip.byHand || slip.pieces || slip.month !== thisMonth()
-  const hasMoved = (['base', 'ot', 'deduct'] as const).some((key) => now[key] !== slip[key])
-  return !isSettled && hasMoved ? changesOf(slip, { ...slip, ...now }) : undefined
-}
-
 /** What the caller may pay now of what they ask for: one slip, or all of the month. */
 async function slipsToPay(change: Acting & { body: Pick<Static<typeof Payment>, 'month' | 'no'> }) {
   const { month, no } = change.body
   const { slips, employees } = await payrollOf(change, month)
-  const { approvedOf } = await approvalsIn(change, month)
+  const { approvedOf, isApproved } = await approvalsIn(change, month)
   const touches = await mayTouch(change)
   const wanted = slips.filter((slip) => no === undefined || slip.no === no)
   if (no && !wanted.every(touches)) refuse('自己的工资条请由企业负责人发放')
   const covered = wanted.filter((slip) => approvedOf(slip.no))
   if (!covered.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
-  const payable = covered.filter((slip) => haveSameFigures(slip, approvedOf(slip.no)!) && touches(slip))
+  const payable = covered.filter((slip) => isApproved(slip) && touches(slip))
   if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
   const waiting = payable.filter(isOpen)
   if (!waiting.length) refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
@@ -240,12 +223,12 @@ async function subjectsOfWages(
   return ({ dept }: Payslip) => chosen.get(dept) ?? (workshops.has(dept) ? OVERHEAD : '6602')
 }
 
-/** Answers a function that tells how much of an advance or a loan a slip pays back: its deductions, but for missed days and overpaid wages. */
+/** Answers a function that tells how much of an advance or a loan a slip pays back: its deductions, but for missed days. */
 async function repayments(change: Acting) {
   const loans = [...(await balancesByParty(change, LENT)).values()]
-  return ({ no, deduct, unpaid = 0, overpaid = 0 }: FixedSlip) => {
+  return ({ no, deduct, unpaid = 0 }: FixedSlip) => {
     const owed = loans.find(({ ids }) => ids.includes(no))?.end ?? 0
-    return Math.max(0, Math.min(round(deduct - unpaid - overpaid), toYuan(owed)))
+    return Math.max(0, Math.min(round(deduct - unpaid), toYuan(owed)))
   }
 }
 

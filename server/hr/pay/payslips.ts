@@ -2,11 +2,11 @@
 import { closableMonths } from '../../../api/finance/ledger/health'
 import { WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { calcPay } from '../../../api/hr/demo-pay'
-import { isPieceWorker, type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
+import { type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { isHigher } from '../../../api/rights'
-import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import { lastDayOf, monthBefore } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
@@ -16,30 +16,12 @@ import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, isFixed, isOpen, type KeptSlip, keptSlips } from './kept'
-import { type Facts, firstMonthHere, piecesToPay, workIn, yearsBefore } from './work'
-
-/** The months in which slips are still made. Pay goes out after its month, and may be late. */
-export const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
+import { lateIn, openMonths } from './late'
+import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
 
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export const isOnPayroll = (employee: Employee, month: string) =>
   openMonths().includes(month) && workedIn(employee, month)
-
-/**
- * Answers whether an employee gets a slip for the month: as `isOnPayroll` says, but not an owner who takes no salary, and also
- * whoever has pieces that no slip has paid.
- */
-async function payrollIn(reading: InCompany, month: string, employees: Employee[]) {
-  if (isDemoCompany(reading) || !openMonths().includes(month))
-    return (employee: Employee) => isOnPayroll(employee, month)
-  const piecesOf = await piecesToPay(reading, month, employees)
-  const owner = await ownerOf(reading)
-  return (employee: Employee) => {
-    if (workedIn(employee, month) && (employee.salary || employee.userId !== owner.id)) return true
-    const { due, late } = piecesOf(employee.no)
-    return due > 0 && (isPieceWorker(employee, due) || Object.keys(late).length > 0)
-  }
-}
 
 /**
  * Whose pay the caller sees: everybody's where they keep all records, and that of the departments that they head, without
@@ -63,24 +45,30 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const employees = await employeesOf(reading.sql, reading.session.company, lastDayOf(checkedMonth(month)))
   const kept = await keptSlips(reading, { from: month, before: monthBefore(month, -1) })
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
-  const hasSlip = await payrollIn(reading, month, employees)
   const { sees } = await payScopeOf(reading)
+  const isMade = openMonths().includes(month)
+  // The slips of a month that is over and settled ask for no facts.
+  const { reckon, workOf } =
+    isMade || kept.some(isOpen) ? await reckoningOf(reading, month, employees, only) : {}
+  const owner = await ownerOf(reading)
+  /** An owner who takes no salary has no slip, and whoever has left has one where something is still due. */
+  function hasSlip(employee: Employee) {
+    if (isOnPayroll(employee, month) && (employee.salary || employee.userId !== owner.id)) return true
+    const { wages, late } = (isMade && workOf?.(employee)) || {}
+    return Boolean(wages || late?.length)
+  }
   const listed = employees.filter(
     (each) =>
       (only === undefined || each.no === only) && sees(each) && (keptOf.has(each.no) || hasSlip(each)),
   )
-  // The slips of a month that is over and settled ask for no facts.
-  const isSettled =
-    month !== thisMonth() && listed.every(({ no }) => keptOf.has(no) && !isOpen(keptOf.get(no)!))
-  const { reckon, workOf } = isSettled ? {} : await reckoningOf(reading, month, employees, only)
   const slips = listed.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
     const slip = keptOf.get(no)
     // Until it is paid, a slip goes with its employee into another or a renamed department.
     if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
-    const { note = '', typed = {}, overpaid, facts, otH, otLate }: Partial<KeptSlip> = slip ?? {}
-    const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, overpaid, facts }
-    const hours = typed.ot !== undefined && otH !== undefined && { otH, otLate }
+    const { note = '', typed = {}, facts, otH }: Partial<KeptSlip> = slip ?? {}
+    const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, facts }
+    const hours = typed.ot !== undefined && otH !== undefined && { otH }
     return Object.assign({ no, name, dept, pos, month, ...open }, reckon!(employee, typed), hours)
   })
   return { slips, employees: new Map(employees.map((each) => [each.no, each])), reckon, workOf }
@@ -88,7 +76,7 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
 
 interface Reckoning {
   /** An employee's slip with the figures that were typed. */
-  reckon(employee: Employee, typed: Typed): Reckoned & Pick<FixedSlip, 'pieces'>
+  reckon(employee: Employee, typed: Typed): Reckoned
   /** The demonstration's figures have no facts behind them. */
   workOf?(employee: Employee, typed?: Typed): Facts
 }
@@ -101,14 +89,18 @@ export async function reckoningOf(
 ): Promise<Reckoning> {
   if (isDemoCompany(reading))
     return { reckon: ({ salary = 0 }, typed) => ({ ...calcPay(salary, DEMO_OVERTIME), ...typed }) }
-  const workOf = await workIn(reading, month, employees, only)
+  const factsOf = await workIn(reading, month, employees, only)
+  const lateFor = await lateIn(reading, month, only)
   const yearOf = await yearsBefore(reading, month)
+  const workOf = (employee: Employee, typed?: Typed) => ({
+    ...factsOf(employee, typed),
+    late: lateFor(employee),
+  })
   function reckon(employee: Employee, typed: Typed) {
     const work = workOf(employee, typed)
     const { base: _, ...others } = typed
     const isSalary = !employee.salary && work.wages === undefined
-    const slip = reckoned(work, isSalary ? others : typed, yearOf(employee))
-    return Object.assign(slip, { pieces: work.pieces })
+    return reckoned(work, isSalary ? others : typed, yearOf(employee))
   }
   return { reckon, workOf }
 }

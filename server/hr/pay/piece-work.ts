@@ -4,7 +4,7 @@ import { isPieceWorker } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { dayText, instantOf, lastDayOf, monthText, thisMonth } from '../../../api/times'
+import { dayText, instantOf, lastDayOf, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
 import { singleUnit } from '../../../api/measures'
 import { type Amount, inEachUnit, inUnit } from '../../../api/warehouse/units'
@@ -12,11 +12,15 @@ import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { recordOn } from '../../org/past-facts'
 import { workerId } from '../../production/floor/workers'
-import { monthWages, PROCESS_LOGS, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
+import {
+  isPieceWorkPaid,
+  monthWages,
+  PROCESS_LOGS,
+  unpricedWork,
+  wagesByStep,
+} from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import type { FixedSlip } from './kept'
-
-export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
 const NO_WORK: { made: Amount[]; wages: number } = { made: [], wages: 0 }
 
@@ -64,30 +68,27 @@ async function coveredBySalary(
   )
 }
 
-/**
- * Answers a function that tells how many pieces an employee reported in the month, or in another one since `from`, and
- * what they earn with them.
- */
-export async function pieceWork(reading: InCompany, month: string, employees: Employee[], from = month) {
-  const userOf = await accountsOf(reading)
-  const byWorker = groupBy(await monthWages(reading, from, month), ({ worker }) => worker)
+/** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
+export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
   const work = new Map<string, { made: Amount[]; wages: number }>()
+  if (!(await isPieceWorkPaid(reading, month, month))) return () => NO_WORK
+  const userOf = await accountsOf(reading)
+  const byWorker = groupBy(await monthWages(reading, month, month), ({ worker }) => worker)
   for (const employee of employees) {
     const { no } = employee
     const ids = workersOf(no, userOf.get(no))
     const theirs = ids.flatMap((worker) => byWorker.get(worker) ?? [])
-    for (const [of, rows] of groupBy(theirs, (row) => row.month)) {
-      const covered = (await coveredBySalary(reading, employee, of, ids)).map(({ unit, qty, wage }) => {
-        return { unit, qty: -qty, cents: -toCents(wage) }
-      })
-      const all = [...rows, ...covered]
-      // Beside paid pieces, those that earned nothing would only puzzle whoever reckons the wages again.
-      const paid = all.filter(({ cents }) => cents)
-      const made = inEachUnit((paid.length ? paid : all).map(inSingles)).filter(({ qty }) => qty)
-      work.set(no + of, { made, wages: round(toYuan(sum(all, ({ cents }) => cents))) })
-    }
+    if (!theirs.length) continue
+    const covered = (await coveredBySalary(reading, employee, month, ids)).map(({ unit, qty, wage }) => {
+      return { unit, qty: -qty, cents: -toCents(wage) }
+    })
+    const all = [...theirs, ...covered]
+    // Beside paid pieces, those that earned nothing would only puzzle whoever reckons the wages again.
+    const paid = all.filter(({ cents }) => cents)
+    const made = inEachUnit((paid.length ? paid : all).map(inSingles)).filter(({ qty }) => qty)
+    work.set(no, { made, wages: round(toYuan(sum(all, ({ cents }) => cents))) })
   }
-  return (no: string, of = month) => work.get(no + of) ?? NO_WORK
+  return (no: string) => work.get(no) ?? NO_WORK
 }
 
 /** "2 万件" are 20,000 件, but boxes are no pieces. */
@@ -106,10 +107,7 @@ export async function monthsWorked(reading: InCompany, from: string, { no, userI
   return rows.filter(({ worker }) => ids.includes(worker)).map(({ month }) => month)
 }
 
-/**
- * What an employee has made in a month, by the step and its price, and how that comes to what the slip pays for pieces. It
- * may also pay for other months, and reports are corrected after it was paid.
- */
+/** What an employee has made in a month, by the step and its price, and how that comes to what the slip pays for pieces. */
 export async function ownPieces(
   reading: InCompany,
   month: string,
@@ -121,20 +119,15 @@ export async function ownPieces(
   for (const { rt, cents, ...row } of rows)
     made.push({ ...row, prod: (await ROUTINGS.get(reading, rt))?.prod ?? '', wage: round(toYuan(cents)) })
   const wages = sum(made, ({ wage }) => wage)
-  const { pieces, base = 0, late = 0 } = slip ?? {}
-  if (!pieces) return { made, wages, others: [] }
-  const { [month]: ofThisMonth, ...earlier } = pieces
-  const paid = round(late + (ofThisMonth === undefined ? 0 : base))
-  const toCome = round((ofThisMonth ?? 0) - wages)
+  if (slip?.wages === undefined) return { made, wages, others: [] }
+  const toCome = round(slip.wages - wages)
+  const { base } = slip.typed
+  const corrected = base === undefined ? 0 : round(base - slip.facts!.base)
   const others = [
-    ...Object.entries(earlier).map(([of, amount]) => ({ why: `${monthText(of)}的计件`, amount })),
-    {
-      why: `发薪后报工有变动，${toCome > 0 ? '从之后的工资扣回' : '计入之后的工资'}`,
-      amount: toCome,
-    },
-    { why: '人事更正', amount: round(paid - sum(Object.values(pieces), (amount) => amount)) },
+    { why: `发薪后报工有变动，${toCome > 0 ? '从之后的工资扣回' : '计入之后的工资'}`, amount: toCome },
+    { why: '人事更正', amount: corrected },
   ]
-  return { made, wages, others: others.filter(({ amount }) => amount), paid }
+  return { made, wages, others: others.filter(({ amount }) => amount), paid: round(slip.wages + corrected) }
 }
 
 /** Answers a function that tells an employee's own of these rows. */

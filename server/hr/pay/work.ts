@@ -1,7 +1,6 @@
 /** The facts of a month from which pay is reckoned: attendance, overtime, reports, and the year so far. */
 import { isPieceWorker, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
 import type { Tally } from '../../../api/hr/statistics'
-import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
@@ -11,8 +10,8 @@ import { timeOfId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../applications/overtime'
 import { talliesOf } from '../attendance/tallies'
-import { isFixed, paidBetween, slipsForPieces } from './kept'
-import { isPieceWorkPaid, pieceWork, salariedIn, termsIn } from './piece-work'
+import { paidBetween } from './kept'
+import { pieceWork, salariedIn, termsIn } from './piece-work'
 
 export interface Facts extends Work {
   tally: Tally
@@ -26,8 +25,6 @@ export interface Facts extends Work {
   /** What was made in the month, and its wages. */
   made: Amount[]
   reported: number
-  /** What the slip pays for pieces, by the month in which they were made; nothing for who isn't paid by them. */
-  pieces?: Record<string, number>
 }
 
 /** Answers a function that tells an employee's facts. Without a salary on record, a typed basic pay is the salary. */
@@ -35,17 +32,16 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
   const stayOf = await knownStays(reading)
   const tallyOf = await talliesOf(reading, month, only)
   const hoursOf = await hoursToPay(reading, month)
-  const piecesOf = await piecesToPay(reading, month, employees)
+  const piecesOf = await pieceWork(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
     const stay = stayOf(employee)
     const tally = tallyOf(stay)
-    const { made, reported, due, late } = piecesOf(employee.no)
+    const { made, wages: reported } = piecesOf(employee.no)
     const terms = termsIn(employee, month)
     const isMixed = salariedIn(employee, month).length > 0
-    const isPaidByPiece = isPieceWorker(employee, due) || isMixed
+    const isPaidByPiece = isPieceWorker(employee, reported) || isMixed
     // Whoever has reported nothing gets the salary.
     const earnsPieces = isPaidByPiece && (isMixed || reported !== 0)
-    const lateWages = sum(Object.values(late), (amount) => amount)
     const days = terms.map(({ from, until, record, byPiece }) => {
       const join = stay.join && stay.join > from ? stay.join : from
       const left = stay.left && stay.left < until ? stay.left : until
@@ -66,18 +62,13 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
         missed: salary ? round(weighed('missed') / salary, 4) : tally.missed,
       },
       otH: hoursOf(employee.no),
-      wages: earnsPieces ? round(due - Math.max(0, lateWages)) : undefined,
-      late: Math.max(0, lateWages),
+      wages: earnsPieces ? reported : undefined,
       isPaidByPiece,
       absent: sum(days, ({ salary, tally }) => (salary ? tally.missing : 0)),
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       made,
       reported,
-      pieces:
-        terms.some(({ byPiece }) => byPiece) || lateWages
-          ? { ...late, ...(earnsPieces && { [month]: due - lateWages }) }
-          : undefined,
     }
   }
 }
@@ -117,37 +108,5 @@ export async function yearsBefore(reading: InCompany, month: string) {
       paid: paidBefore,
       others: months.filter((each) => !paidBefore.months.includes(each) && workedIn(stay, each)).length,
     }
-  }
-}
-
-/** Reports may be confirmed so many months after the pay of the month in which the work was done. */
-const LATE_MONTHS = 12
-
-/** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
-export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
-  const since = monthBefore(month, LATE_MONTHS)
-  if (!(await isPieceWorkPaid(reading, since, month)))
-    return () => ({ made: [], reported: 0, due: 0, late: {} as Record<string, number> })
-  const workOf = await pieceWork(reading, month, employees, since)
-  const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
-  const slipsOf = groupBy(
-    fixed.filter((slip) => slip.month !== month),
-    ({ no }) => no,
-  )
-  return (no: string) => {
-    const { made, wages: reported } = workOf(no)
-    const slips = slipsOf.get(no) ?? []
-    const paidFor = (of: string) => sum(slips, ({ pieces }) => pieces![of] ?? 0)
-    let due = round(reported - paidFor(month))
-    const late: Record<string, number> = {}
-    for (const { month: earlier, pieces, base, unpaid = 0 } of slips.filter((slip) => slip.month < month)) {
-      const more = round(workOf(no, earlier).wages - paidFor(earlier))
-      // Where a month's slip names no pieces, its salary has paid for them. Pieces that were taken back since lower this month's
-      // pay, but not below 0.
-      const added = earlier in pieces! ? Math.max(more, -due) : Math.max(0, round(more - base + unpaid))
-      if (added) late[earlier] = added
-      due = round(due + added)
-    }
-    return { made, reported, due, late }
   }
 }

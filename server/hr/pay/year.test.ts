@@ -5,9 +5,10 @@ import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { round, sum } from '../../../api/money'
-import { daysOfMonth, dayText, instantOf, isWorkDay, monthBefore } from '../../../api/times'
+import { daysOfMonth, instantOf, isWorkDay, monthBefore } from '../../../api/times'
 import { keepLog } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { approve } from '../../testing/payroll'
 import { person } from '../../testing/people'
 import { clockIn, clockOut, markLeave } from '../attendance/days'
 import { OVERTIME } from '../applications/request-records'
@@ -42,8 +43,8 @@ const NETS = {
   E013: '7808 7808 7808 7809 7808 7808 7808 7808 7808 10714 10713 10713 10713',
   // Goes to the sales department on 2 March, for 12,000, before February is paid.
   E014: '7808 7808 7808 7809 7808 7808 7808 7808 7808 10714 10713 10713 10713',
-  // April's leave without pay and overtime are passed after its pay, and change no slip.
-  E015: '7808 7808 7808 7809 7808 7808 7808 7808 7808 7808 7809 7808 7808',
+  // April's ten hours of overtime are passed after its pay, and come with May's. So is leave for a day on which they came.
+  E015: '7808 7808 7808 7809 7808 7808 7808 7808 7808 7808 7809 8408 7808',
 }
 const SALARIES = { E001: 20_000, E003: 0, E009: 6000, E010: 12_000 } as Record<string, number>
 const PEOPLE = Object.keys(NETS)
@@ -160,9 +161,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
     if (month === '2027-02') await change('E013', { salary: 12_000 }, '2027-03')
     await boss.must('POST /hr/pay/auto', { month, dept })
     const { no } = await boss.must('POST /hr/pay/submit', { month, dept, note: '' })
-    const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
-    for (let step = 0; step < 2; step++)
-      await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
+    await approve(boss, no)
     const { slips }: { slips: Payslip[] } = await boss.must(`GET /hr/pay/sheet?month=${month}`)
     const nets = Object.fromEntries(slips.map((slip) => [slip.no, payFigures(slip).net]))
     const at = MONTHS.indexOf(month)

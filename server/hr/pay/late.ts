@@ -1,0 +1,100 @@
+/**
+ * What changes in a month after its payday comes with the next pay: what the month is worth by the facts of today, less what
+ * slips have paid for it.
+ */
+import { groupBy } from '../../../api/groups'
+import {
+  changesOf,
+  earned,
+  type Late,
+  lateOf,
+  settledText,
+  type Typed,
+  untaxed,
+} from '../../../api/hr/pay-rules'
+import { round, sum } from '../../../api/money'
+import { workedIn } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
+import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import type { InCompany } from '../../base/lists'
+import { employeesOf } from '../../org/employees'
+import { type FixedSlip, isPaid, keptSlips } from './kept'
+import { type Facts, workIn } from './work'
+
+/** The months in which slips are still made, newest first. Pay goes out after its month, and may be late. */
+export const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
+
+/** A month that was paid longer ago than this stays as it was. */
+const LATE_MONTHS = 12
+
+/** Answers a function that tells what an employee's slip of this month settles of others. */
+export async function lateIn(reading: InCompany, month: string, only?: string) {
+  const kept = await keptSlips(reading, { from: monthBefore(month, LATE_MONTHS), no: only })
+  // What came late for the slips of older versions was settled by hand.
+  const paid = kept.filter(isPaid).filter(({ late }) => late)
+  const slipsOf = groupBy(paid, ({ no }) => no)
+  const changeIn = new Map<string, Awaited<ReturnType<typeof changesIn>>>()
+  for (const earlier of new Set(paid.map((slip) => slip.month)))
+    if (earlier < month) changeIn.set(earlier, await changesIn(reading, earlier, only))
+  return (employee: Employee): Late[] => {
+    const slips = slipsOf.get(employee.no) ?? []
+    // An open slip between takes what is older.
+    const isOpen = (of: string) => workedIn(employee, of) && !slips.some((slip) => slip.month === of)
+    const between = openMonths().find((of) => of < month && isOpen(of)) ?? ''
+    const settled = groupBy(
+      slips.flatMap(({ late }) => late!),
+      (late) => late.month,
+    )
+    const ahead = settled.get(month) ?? []
+    return [
+      ...slips
+        .filter((slip) => slip.month > between && slip.month < month)
+        .map((slip) => changeIn.get(slip.month)!(slip, settled.get(slip.month))),
+      {
+        month,
+        amount: -lateOf({ late: ahead }),
+        otH: -sum(ahead, ({ otH }) => otH),
+        why: '已随之后的工资结算',
+      },
+    ].filter(({ amount, otH }) => amount || otH)
+  }
+}
+
+async function changesIn(reading: InCompany, month: string, only?: string) {
+  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
+  const employees = new Map(people.map((each) => [each.no, each]))
+  const workOf = await workIn(reading, month, people, only)
+  return (slip: FixedSlip, settled?: readonly Late[]) => {
+    const employee = employees.get(slip.no)!
+    return changeSince(slip, employee, workOf(employee, slip.typed), settled)
+  }
+}
+
+/** What has changed in a slip's month since it was paid, beside what other slips have `settled` of that. */
+export function changeSince(
+  slip: FixedSlip,
+  { salary }: Employee,
+  work: Facts,
+  settled: readonly Late[] = [],
+): Late {
+  const { month, typed, facts, wages } = slip
+  const stays: Typed = {}
+  for (const key of ['base', 'ot', 'perf'] as const) if (typed[key] !== facts?.[key]) stays[key] = typed[key]
+  // Whoever reported nothing was paid a salary. What they report later brings only what goes beyond it.
+  const isLate = wages === undefined && work.wages !== undefined && !work.salary
+  const hadSalary = isLate && (salary || stays.base)
+  if (hadSalary) delete stays.base
+  else if (stays.base !== undefined) stays.base = round(stays.base + (work.wages ?? 0) - (wages ?? 0))
+  const now = untaxed(work, stays)
+  const before = lateOf({ late: settled })
+  const more = round(earned(now) - earned(slip) - before)
+  const { base, ot, perf, unpaid = 0, missed } = now
+  const deduct = round(slip.deduct + unpaid - (slip.unpaid ?? 0))
+  const changes = changesOf(slip, { ...slip, base, ot, perf, deduct, missed })
+  return {
+    month,
+    amount: hadSalary ? Math.max(0, more) : more,
+    otH: stays.ot === undefined ? sum([now.otH!, -(slip.otH ?? 0), -sum(settled, ({ otH }) => otH)]) : 0,
+    why: [changes, before && `此前已${settledText(before)}`].filter(Boolean).join('，'),
+  }
+}
