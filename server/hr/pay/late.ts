@@ -28,45 +28,46 @@ export const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth
 const LATE_MONTHS = 12
 
 /** Answers a function that tells what an employee's slip of this month settles of others. */
-export async function lateIn(reading: InCompany, month: string, only?: string) {
+export async function lateIn(
+  reading: InCompany,
+  month: string,
+  employees: readonly Employee[],
+  only?: string,
+) {
   const kept = await keptSlips(reading, { from: monthBefore(month, LATE_MONTHS), no: only })
   // What came late for the slips of older versions was settled by hand.
   const paid = kept.filter(isPaid).filter(({ late }) => late)
-  const slipsOf = groupBy(paid, ({ no }) => no)
-  const changeIn = new Map<string, Awaited<ReturnType<typeof changesIn>>>()
-  for (const earlier of new Set(paid.map((slip) => slip.month)))
-    if (earlier < month) changeIn.set(earlier, await changesIn(reading, earlier, only))
-  return (employee: Employee): Late[] => {
-    const slips = slipsOf.get(employee.no) ?? []
-    // An open slip between takes what is older.
-    const isOpen = (of: string) => workedIn(employee, of) && !slips.some((slip) => slip.month === of)
-    const between = openMonths().find((of) => of < month && isOpen(of)) ?? ''
-    const settled = groupBy(
-      slips.flatMap(({ late }) => late!),
-      (late) => late.month,
-    )
-    const ahead = settled.get(month) ?? []
-    return [
-      ...slips
-        .filter((slip) => slip.month > between && slip.month < month)
-        .map((slip) => changeIn.get(slip.month)!(slip, settled.get(slip.month))),
-      {
-        month,
-        amount: -lateOf({ late: ahead }),
-        otH: -sum(ahead, ({ otH }) => otH),
-        why: '已随之后的工资结算',
-      },
-    ].filter(({ amount, otH }) => amount || otH)
+  const isSettled = new Set(paid.map(({ no, month }) => no + month))
+  const settled = groupBy(
+    paid.flatMap(({ no, late }) => late!.map((each) => ({ no, ...each }))),
+    ({ no, month }) => no + month,
+  )
+  const recordOf = new Map(employees.map((each) => [each.no, each]))
+  const open = openMonths().filter((each) => each < month)
+  // An open slip between takes what is older.
+  const earlier = paid.filter(
+    (slip) =>
+      slip.month < month &&
+      !open.some(
+        (of) => of > slip.month && !isSettled.has(slip.no + of) && workedIn(recordOf.get(slip.no)!, of),
+      ),
+  )
+  const late = new Map<string, Late[]>()
+  for (const [of, slips] of groupBy(earlier, (slip) => slip.month)) {
+    const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(of))
+    const workOf = await workIn(reading, of, people, only)
+    const then = new Map(people.map((each) => [each.no, each]))
+    for (const slip of slips) {
+      const employee = then.get(slip.no)!
+      const change = changeSince(slip, employee, workOf(employee, slip.typed), settled.get(slip.no + of))
+      if (change.amount || change.otH) late.set(slip.no, [...(late.get(slip.no) ?? []), change])
+    }
   }
-}
-
-async function changesIn(reading: InCompany, month: string, only?: string) {
-  const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(month))
-  const employees = new Map(people.map((each) => [each.no, each]))
-  const workOf = await workIn(reading, month, people, only)
-  return (slip: FixedSlip, settled?: readonly Late[]) => {
-    const employee = employees.get(slip.no)!
-    return changeSince(slip, employee, workOf(employee, slip.typed), settled)
+  return ({ no }: Employee): Late[] => {
+    const ahead = settled.get(no + month) ?? []
+    const amount = -lateOf({ late: ahead })
+    const taken = { month, amount, otH: -sum(ahead, ({ otH }) => otH), why: '已随之后的工资结算' }
+    return [...(late.get(no) ?? []), ...(amount ? [taken] : [])]
   }
 }
 

@@ -90,7 +90,7 @@ export async function reckoningOf(
   if (isDemoCompany(reading))
     return { reckon: ({ salary = 0 }, typed) => ({ ...calcPay(salary, DEMO_OVERTIME), ...typed }) }
   const factsOf = await workIn(reading, month, employees, only)
-  const lateFor = await lateIn(reading, month, only)
+  const lateFor = await lateIn(reading, month, employees, only)
   const yearOf = await yearsBefore(reading, month)
   const workOf = (employee: Employee, typed?: Typed) => ({
     ...factsOf(employee, typed),

@@ -39,10 +39,9 @@ export function termsIn(employee: Employee, month: string): Terms[] {
   const { past = [], join = '' } = employee
   // What held until their first day was never said of a day's work.
   const ends = past.flatMap(({ until }) => (until.startsWith(month) && until >= join ? until : []))
-  let next = `${month}-01`
-  return [...new Set([...ends, lastDayOf(month)])].map((until) => {
-    const [from, record] = [next, recordOn(employee, until)]
-    next = dayText(1, instantOf(until))
+  return [...new Set([...ends, lastDayOf(month)])].map((until, at) => {
+    const record = recordOn(employee, until)
+    const from = at ? dayText(1, instantOf(ends[at - 1]!)) : `${month}-01`
     return { from, until, record, byPiece: isPieceWorker(record, 1) }
   })
 }

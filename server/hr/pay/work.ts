@@ -11,7 +11,7 @@ import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../applications/overtime'
 import { talliesOf } from '../attendance/tallies'
 import { paidBetween } from './kept'
-import { pieceWork, salariedIn, termsIn } from './piece-work'
+import { pieceWork, termsIn } from './piece-work'
 
 export interface Facts extends Work {
   tally: Tally
@@ -38,7 +38,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const tally = tallyOf(stay)
     const { made, wages: reported } = piecesOf(employee.no)
     const terms = termsIn(employee, month)
-    const isMixed = salariedIn(employee, month).length > 0
+    const isMixed = new Set(terms.map(({ byPiece }) => byPiece)).size > 1
     const isPaidByPiece = isPieceWorker(employee, reported) || isMixed
     // Whoever has reported nothing gets the salary.
     const earnsPieces = isPaidByPiece && (isMixed || reported !== 0)
@@ -46,7 +46,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       const join = stay.join && stay.join > from ? stay.join : from
       const left = stay.left && stay.left < until ? stay.left : until
       const salary = earnsPieces && byPiece ? 0 : record.salary || base
-      return { salary, tally: tallyOf({ ...stay, join, left }) }
+      return { salary, tally: terms.length > 1 ? tallyOf({ ...stay, join, left }) : tally }
     })
     const weighed = (key: 'here' | 'missed') => sum(days, ({ salary, tally }) => salary * tally[key])
     const here = sum(days, ({ salary, tally }) => (salary ? tally.here : 0)) || tally.here
