@@ -31,7 +31,7 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
 
 export const payStateTag = (st: PayslipState) => tag(st, PAYSLIP_STATES[st].tone)
 export const minus = (amount: number): View =>
-  amount ? html`<span class="bad">-${money(amount)}</span>` : money(0)
+  amount > 0 ? html`<span class="bad">-${money(amount)}</span>` : money(Math.abs(amount))
 
 export function totals(slips: readonly Figures[], netLabel: string) {
   const { gross, cut, net } = payTotals(slips)

@@ -115,9 +115,14 @@ function named(slips: Slip[], key: 'why' | 'outdated' | 'since') {
 function submittedAlone(slips: Slip[]) {
   const alone = slips.filter(({ why }) => why)
   if (!alone.length) return false
-  const submitAll = link(`提交这 ${alone.length} 人的核算 ›`, () => submit(alone))
+  // Who owes something is submitted once it has come back.
+  const due = alone.filter((slip) => payFigures(slip).net >= 0)
+  const submitAll = link(`提交这 ${due.length} 人的核算 ›`, () => submit(due))
   return callout(
-    [`⚠ 需单独提交核算，通过后才能发放\n${named(alone, 'why')}\n`, may('hr.edit') && submitAll],
+    [
+      `⚠ 需单独提交核算，通过后才能发放\n${named(alone, 'why')}\n`,
+      may('hr.edit') && due.length > 0 && submitAll,
+    ],
     'amber',
   )
 }

@@ -8,7 +8,7 @@ import type { Balance } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { DEMO_CREDIT } from '../demo'
-import { isFixed, isPaid, keptSlips } from '../pay/kept'
+import { isPaid, keptSlips } from '../pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
 export async function balanceOf(reading: InCompany, emp: string, year?: string): Promise<Balance> {
@@ -31,7 +31,7 @@ export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
   for (const slip of await keptSlips(reading, { from: '', no: emp })) {
     const { month, otH } = slip
-    const { ot } = isFixed(slip) ? slip : slip.typed
+    const { ot } = isPaid(slip) ? slip : slip.typed
     const hours = left.get(month)
     if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
     if (isPaid(slip))

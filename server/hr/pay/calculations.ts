@@ -24,8 +24,8 @@ import { enrolMembers } from '../../org/employees'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { lacksOf } from './lacks'
-import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
-import { payrollOf, reckoningOf } from './payslips'
+import { type FixedSlip, isOpen, keepSlip } from './kept'
+import { payrollOf } from './payslips'
 import { pieceWork, stepsWithout } from './piece-work'
 import { type Facts, workIn } from './work'
 
@@ -67,7 +67,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         const autoOf = await demoPay(change, month, people)
         for (const slip of open) {
           const salary = employees.get(slip.no)!.salary || slip.base
-          await keepTyped(change, slip, calculated(slip, salary, autoOf(slip)))
+          await keepSlip(change, { ...slip, typed: calculated(slip, salary, autoOf(slip)) })
         }
         return { count: open.length }
       }
@@ -91,22 +91,16 @@ export const calculations: Endpoints<CalculationsApi> = {
     body: OfMonth,
     async run(change, { month }) {
       const touches = await mayTouch(change)
-      const openSlips = async () => {
-        const { slips, employees } = await payrollOf(change, month)
-        return { open: slips.filter((slip) => isOpen(slip) && touches(slip)), employees }
-      }
-      const { open: before, employees } = await openSlips()
-      const { reckon } = await reckoningOf(change, month, [...employees.values()])
+      const openSlips = async () =>
+        (await payrollOf(change, month)).slips.filter((slip) => isOpen(slip) && touches(slip))
+      const before = await openSlips()
       for (const slip of before) {
-        const { tax: _, ...typed } = slip.typed
-        if (isDemoCompany(change))
-          await keepTyped(change, slip, { ...typed, tax: taxInMonth(slip, Number(month.slice(5))) })
-        else if (slip.byHand)
-          await keepByHand(change, { ...slip, tax: reckon(employees.get(slip.no)!, typed).tax })
+        const tax = taxInMonth(slip, Number(month.slice(5)))
+        if (isDemoCompany(change)) await keepSlip(change, { ...slip, typed: { ...slip.typed, tax } })
         else await takeBack(change, slip, ['tax'])
       }
       const taxes = (slips: FixedSlip[]) => sum(slips, ({ tax }) => tax)
-      const difference = round(taxes((await openSlips()).open) - taxes(before))
+      const difference = round(taxes(await openSlips()) - taxes(before))
       await audit(change, '重算个税', `${before.length} 人 · 差额 ${difference}`)
       return { count: before.length, change: difference }
     },
@@ -117,8 +111,7 @@ export const calculations: Endpoints<CalculationsApi> = {
 async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
   const typed: Typed = { ...slip.typed }
   for (const key of keys) delete typed[key]
-  if (slip.byHand || Object.keys(typed).length < Object.keys(slip.typed).length)
-    await keepTyped(change, slip, typed)
+  if (Object.keys(typed).length < Object.keys(slip.typed).length) await keepSlip(change, { ...slip, typed })
 }
 
 /** What the screens tell of the month's work, beside the slip. */

@@ -30,7 +30,7 @@ import { hoursToPay } from '../applications/overtime'
 import { EXCHANGES } from '../applications/request-records'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { isOver } from './approval'
-import { type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped } from './kept'
+import { type FixedSlip, isOpen, keepSlip } from './kept'
 import { payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
 const PAY_LOG = list('payLog', {
@@ -90,17 +90,16 @@ export const corrections: Endpoints<CorrectionsApi> = {
       if (changes.length) {
         if (payFigures(after).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
         const { figures, typed, salary, facts } = await reckonedWith(change, before, after)
-        const slip = { ...after, facts }
+        const slip = { ...after, facts, typed }
         // Whoever takes over what is reckoned lets the slip follow the month again.
-        if (haveSameFigures(after, figures)) await keepTyped(change, slip, typed)
-        else {
-          if (after.ot !== before.ot) Object.assign(slip, await overtimePaid(change, after, salary))
-          const now = Object.fromEntries(changes.map(({ k, to }) => [k, to]))
-          const { bonus, deduct } = typed
-          // Before the month's end, the other figures are left to the rest of it.
-          if (isOver(change, month)) await keepByHand(change, slip)
-          else await keepTyped(change, slip, { ...before.typed, ...now, bonus, deduct })
+        if (!haveSameFigures(after, figures)) {
+          if (after.ot !== before.ot) slip.otH = await overtimePaid(change, after, salary)
+          // All figures stand as the form showed them. Before the month's end, those that nobody changed are left to the rest of it.
+          const standing = isOver(change, month) ? FIGURE_KEYS : changes.map(({ k }) => k)
+          const now = Object.fromEntries(standing.map((key) => [key, after[key]]))
+          slip.typed = { ...before.typed, ...now, bonus: typed.bonus, deduct: typed.deduct }
         }
+        await keepSlip(change, slip)
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       } else await keepSlip(change, after)
       await audit(
@@ -123,11 +122,8 @@ export const corrections: Endpoints<CorrectionsApi> = {
       await refuseAdjusted(change, slips)
       const by = { at: timeText(), by: change.session.name }
       for (const { note: before, ...slip } of slips) {
-        const noted = { ...slip, note: note || before }
-        const typed = round((slip.typed[field] ?? 0) + amount)
-        const reckoned = field === 'bonus' ? lateOf(slip) : (slip.unpaid ?? 0)
-        if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
-        else await keepTyped(change, noted, { ...slip.typed, [field]: typed })
+        const typed = { ...slip.typed, [field]: round((slip.typed[field] ?? 0) + amount) }
+        await keepSlip(change, { ...slip, note: note || before, typed })
       }
       // Nothing takes more off a slip than its pay.
       const less = []
@@ -211,5 +207,5 @@ async function overtimePaid(
     const question = `${name} 已把 ${exchange.days * HOURS_A_DAY} 小时加班兑换为调休（${shortTime(exchange.at)}）。是同一次加班吗？`
     await isSame(change, { id: `exchange ${exchange.id}`, question, same: '同一次', drops: true })
   }
-  return { otH }
+  return otH
 }

@@ -3,18 +3,9 @@
  * whenever it is read.
  */
 import { states } from '../../base/database'
-import {
-  FIGURE_KEYS,
-  type Figures,
-  lateOf,
-  payFigures,
-  type Reckoned,
-  taxable,
-  type Typed,
-} from '../../../api/hr/pay-rules'
+import { type Figures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
-import { round } from '../../../api/money'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 import { putRow } from '../../base/rows'
@@ -35,11 +26,8 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
-/** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
-  /** Somebody has entered the figures as they stand, so nothing but 重算 changes them. */
-  byHand?: true
   /** What the month's work came to as somebody typed over it. */
   facts?: Pick<Figures, 'base' | 'ot' | 'perf'>
 }
@@ -49,10 +37,8 @@ export type KeptSlip = FixedSlip | OpenSlip
 
 /** It isn't paid yet. */
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => !PAYSLIP_STATES[st].paid
+/** Its figures hold. The others are reckoned. */
 export const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
-/** The others are reckoned. */
-export const isFixed = (slip: KeptSlip): slip is FixedSlip =>
-  !isOpen(slip) || ('byHand' in slip && slip.byHand === true)
 
 interface Months {
   /** All from this month on. */
@@ -73,12 +59,17 @@ export async function keptSlips({ sql, session }: InCompany, { from, before = '9
   return rows.map(({ data }): KeptSlip => JSON.parse(data))
 }
 
-/** Stores a slip with the figures that it has, or without any. */
+/** Stores a slip with its figures. Until it is paid, these are only what was typed. */
 export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
   const paid = isPaid(slip) ? { taxable: taxable(slip), tax: slip.tax } : { taxable: 0, tax: 0 }
   const { month, no: emp, st } = slip
-  const columns = { st, ...paid, data: JSON.stringify(slip) }
+  const columns = { st, ...paid, data: JSON.stringify(isPaid(slip) ? slip : withoutFigures(slip)) }
   await putRow(sql, 'payslips', { company: session.company, month, emp }, columns)
+}
+
+function withoutFigures({ no, name, dept, pos, month, st, note, typed, facts, otH }: OpenSlip): OpenSlip {
+  const hours = typed.ot === undefined ? undefined : otH
+  return { no, name, dept, pos, month, st, paidAt: '', confirmAt: '', note, typed, facts, otH: hours }
 }
 
 /** What each employee was paid from a month on and before another, and in which months, by their numbers. */
@@ -89,23 +80,4 @@ export async function paidBetween({ sql, session }: InCompany, from: string, bef
       and st in ${states(PAYSLIP_STATES, 'paid')}
     group by emp`
   return new Map(rows.map((row) => [row.no, row]))
-}
-
-/** Keeps the figures of an open slip as somebody entered them. Its deductions take no more than its pay. */
-export function keepByHand(change: InCompany, slip: FixedSlip) {
-  const withoutDeduction = payFigures({ ...slip, deduct: 0 }).net
-  const figures = { ...slip, deduct: Math.min(slip.deduct, withoutDeduction) }
-  const typed: Typed = Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
-  typed.bonus = round(slip.bonus - lateOf(slip))
-  typed.deduct = round(slip.deduct - (slip.unpaid ?? 0))
-  return keepSlip(change, { ...figures, typed, byHand: true })
-}
-
-/** Lets a slip be reckoned again, with these typed figures. */
-export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const kept = { ...slip, typed }
-  const hours = typed.ot === undefined ? (['otH'] as const) : []
-  const facts = ['byHand', 'unpaid', 'missed', 'wages', 'late', ...hours] as const
-  for (const key of [...FIGURE_KEYS, ...facts]) Reflect.deleteProperty(kept, key)
-  return keepSlip(change, kept)
 }

@@ -82,9 +82,9 @@ export function changeSince(
   const stays: Typed = {}
   for (const key of ['base', 'ot', 'perf'] as const) if (typed[key] !== facts?.[key]) stays[key] = typed[key]
   // Whoever reported nothing was paid a salary. What they report later brings only what goes beyond it.
-  const isLate = wages === undefined && work.wages !== undefined && !work.salary
-  const hadSalary = isLate && (salary || stays.base)
-  if (hadSalary) delete stays.base
+  const hadSalary = wages === undefined && work.wages !== undefined && !work.salary && (salary || typed.base)
+  // Without a salary on record, the typed basic pay is the salary, which `work` knows.
+  if (hadSalary || (!salary && wages === undefined)) delete stays.base
   else if (stays.base !== undefined) stays.base = round(stays.base + (work.wages ?? 0) - (wages ?? 0))
   const now = untaxed(work, stays)
   const before = lateOf({ late: settled })

@@ -10,7 +10,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { keepLog } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { keepTyped } from './kept'
+import { keepSlip } from './kept'
 import { firstIdAt } from '../../base/database'
 import { addEmployee, employeesOf } from '../../org/employees'
 import { workIn } from './work'
@@ -170,7 +170,7 @@ test('a stored slip keeps what was typed, and what was submitted', async () => {
   const slip = await slipOf('E002')
   const typed = { base: 9000, bonus: 300, deduct: 70 }
   await app.database.change(({ sql }) =>
-    keepTyped({ sql, session: { company: OTHER_COMPANY } }, { ...slip, typed }, typed),
+    keepSlip({ sql, session: { company: OTHER_COMPANY } }, { ...slip, typed }),
   )
   expect(await slipOf('E002')).toMatchObject({
     typed,

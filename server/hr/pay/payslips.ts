@@ -15,7 +15,7 @@ import { employeesOf, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
-import { type FixedSlip, isFixed, isOpen, type KeptSlip, keptSlips } from './kept'
+import { type FixedSlip, isOpen, isPaid, type KeptSlip, keptSlips } from './kept'
 import { lateIn, openMonths } from './late'
 import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
 
@@ -64,8 +64,7 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const slips = listed.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
     const slip = keptOf.get(no)
-    // Until it is paid, a slip goes with its employee into another or a renamed department.
-    if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
+    if (slip && isPaid(slip)) return slip
     const { note = '', typed = {}, facts, otH }: Partial<KeptSlip> = slip ?? {}
     const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, facts }
     const hours = typed.ot !== undefined && otH !== undefined && { otH }
@@ -112,7 +111,7 @@ export async function slipOf(reading: Acting, month: string, no: string) {
 /** One person's paid slips, oldest first. */
 export async function paidSlipsOf(reading: InCompany, no: string) {
   const slips = await keptSlips(reading, { from: '', no })
-  return slips.filter((slip): slip is FixedSlip => !isOpen(slip))
+  return slips.filter(isPaid)
 }
 
 export async function payrollMonths(reading: InCompany) {

@@ -1,7 +1,7 @@
 /** Brings the payslips of older versions up to date. */
 import { sum } from '../../../api/money'
 import type { Upgrade } from '../../base/upgrades'
-import { isFixed, keepSlip, type KeptSlip, keptSlips } from './kept'
+import { isPaid, keepSlip, type KeptSlip, keptSlips } from './kept'
 
 interface Older {
   /** What it paid for pieces, by the month in which they were made. */
@@ -22,7 +22,7 @@ export const settledLate: Upgrade = async (change) => {
     const less = sum(late, ({ amount }) => amount)
     if (less < 0) late.push(entry(slip.month, -less))
     late.push(...Object.entries(otLate).map(([month, otH]) => entry(month, 0, otH)))
-    const isLate = isFixed(slip) && (pieces || late.length)
+    const isLate = isPaid(slip) && (pieces || late.length)
     await keepSlip(change, { ...kept, wages, late: isLate ? late : undefined } as KeptSlip)
   }
 }
