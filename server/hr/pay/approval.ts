@@ -64,10 +64,9 @@ export const approval: Endpoints<ApprovalApi> = {
       const depts = new Set(nos ? chosen.map((slip) => slip.dept) : [dept])
       const named = depts.size > 1 ? ALL_DEPTS : [...depts][0]!
       const deptId = named === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, named)
-      const { approvedOf, isApproved } = await approvalsIn(change, month)
-      const changed = slipsToSubmit(chosen, isApproved, !nos)
-      const slips = await freeOf(change, changed, { month, deptId, isWhole: !nos })
+      const slips = await slipsToSubmit(change, chosen, { month, deptId, isWhole: !nos })
       const totals = payTotals(slips)
+      const { approvedOf } = await approvalsIn(change, month)
       // Whoever transfers by this document has transferred by the earlier ones.
       const transferred = payTotals(slips.flatMap(({ no }) => approvedOf(no) ?? [])).net
       const no = await CALCULATIONS.newKey(
@@ -122,20 +121,20 @@ export const approval: Endpoints<ApprovalApi> = {
   },
 }
 
-/** Those that aren't paid, and don't stand as they were approved. Whoever has left and owes wages is submitted alone. */
-function slipsToSubmit(chosen: FixedSlip[], isApproved: (slip: FixedSlip) => boolean, isWhole: boolean) {
-  const open = chosen.filter((slip) => isOpen(slip) && !(isWhole && payFigures(slip).net < 0))
-  if (!open.length) refuse('没有待发放的工资条')
-  const changed = open.filter((slip) => !isApproved(slip))
-  return changed.length ? changed : refuse('核算已通过，此后没有变动，可以直接发放')
-}
-
-/** Of a department one calculation waits at a time, and nobody stands in two of them. */
-async function freeOf(
+/**
+ * Those that aren't paid, and don't stand as they were approved. Whoever has left and owes wages is submitted alone. Of a
+ * department one calculation waits at a time, and nobody stands in two of them.
+ */
+async function slipsToSubmit(
   reading: InCompany,
-  open: readonly FixedSlip[],
+  chosen: readonly FixedSlip[],
   { month, deptId, isWhole }: { month: string; deptId?: number; isWhole: boolean },
 ) {
+  const { isApproved } = await approvalsIn(reading, month)
+  const unpaid = chosen.filter((slip) => isOpen(slip) && !(isWhole && payFigures(slip).net < 0))
+  if (!unpaid.length) refuse('没有待发放的工资条')
+  const open = unpaid.filter((slip) => !isApproved(slip))
+  if (!open.length) refuse('核算已通过，此后没有变动，可以直接发放')
   const waiting = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).waits)
   const same = isWhole && waiting.find((each) => !each.emp && each.deptId === deptId)
   const calculationOf = ({ no }: FixedSlip) => same || waiting.find(({ figures }) => figures[no])

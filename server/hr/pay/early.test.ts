@@ -1,5 +1,6 @@
 /** A month is paid before a long holiday, while it still goes on. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { payFigures } from '../../../api/hr/pay-rules'
 import type { PaySheet } from '../../../api/hr/payroll'
 import { daysOfMonth, instantOf, isWorkDay } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -112,4 +113,20 @@ test('who stays away after payday is paid less with the next month', async () =>
   const { late } = await boss.must('GET /hr/pay/slip?month=2027-03&no=E103')
   const why = '其他扣款 ¥0 → ¥1,200，缺勤 3 天'
   expect(late).toEqual([{ month, amount: -1200, otH: 0, why }])
+})
+
+test('a slip that is withdrawn after the next one has settled its changes doesn’t settle them again', async () => {
+  const { no } = await boss.must('POST /hr/pay/submit', {
+    month: '2027-03',
+    dept: '车缝',
+    nos: ['E103'],
+    note: '',
+  })
+  await approve(boss, no)
+  await boss.must('POST /hr/pay/pay', { month: '2027-03', no: 'E103' })
+  const before = await slipOf('E103')
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E103' })
+  const { unpaid, late, ...slip } = await slipOf('E103')
+  expect([unpaid, late]).toEqual([1200, [{ month, amount: 1200, otH: 0, why: '已随之后的工资结算' }]])
+  expect(payFigures(slip).gross - slip.deduct).toBe(payFigures(before).gross)
 })

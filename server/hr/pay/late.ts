@@ -35,18 +35,18 @@ export async function lateIn(
   only?: string,
 ) {
   const kept = await keptSlips(reading, { from: monthBefore(month, LATE_MONTHS), no: only })
-  // What came late for the slips of older versions was settled by hand.
-  const paid = kept.filter(isPaid).filter(({ late }) => late)
+  const paid = kept.filter(isPaid)
   const isSettled = new Set(paid.map(({ no, month }) => no + month))
   const settled = groupBy(
-    paid.flatMap(({ no, late }) => late!.map((each) => ({ no, ...each }))),
+    paid.flatMap(({ no, late = [] }) => late.map((each) => ({ no, ...each }))),
     ({ no, month }) => no + month,
   )
   const recordOf = new Map(employees.map((each) => [each.no, each]))
   const open = openMonths().filter((each) => each < month)
-  // An open slip between takes what is older.
+  // An open slip between takes what is older. What came late for the slips of older versions was settled by hand.
   const earlier = paid.filter(
     (slip) =>
+      slip.late &&
       slip.month < month &&
       !open.some(
         (of) => of > slip.month && !isSettled.has(slip.no + of) && workedIn(recordOf.get(slip.no)!, of),
