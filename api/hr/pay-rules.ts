@@ -95,7 +95,9 @@ export interface Late {
 export const lateOf = ({ late = [] }: Pick<Reckoned, 'late'>) => sum(late, ({ amount }) => amount)
 export const settledText = (amount: number) => `${amount < 0 ? '扣回' : '补发'} ${money(Math.abs(amount))}`
 export const lateText = (late: readonly Late[] = []) =>
-  late.map(({ month, amount, why }) => `${month} ${why}，${settledText(amount)}`).join('；')
+  late
+    .flatMap(({ month, amount, why }) => (amount ? `${month} ${why}，${settledText(amount)}` : []))
+    .join('；')
 
 /** A typed figure stands for the reckoned one; other rewards and other deductions are added to it. */
 export type Typed = Partial<Figures>

@@ -42,7 +42,7 @@ export interface PaySheet {
    * by itself, beside its department's calculation. `outdated` tells which typed figures hide what the month's work has
    * brought since, and `since` what has changed in months that are paid. The caller doesn't pay or change one that is `own`.
    */
-  slips: (Payslip & { payable: boolean; why?: string; outdated?: string; since?: string; own: boolean })[]
+  slips: (Payslip & { payable: boolean; why?: string; outdated?: string; since: string; own: boolean })[]
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean

@@ -1,5 +1,5 @@
 /** The user's own payslip, and the printed form of any. */
-import { lateOf, money, payFigures } from '../../../api/hr/pay-rules'
+import { lateOf, lateText, money, payFigures } from '../../../api/hr/pay-rules'
 import { round, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
@@ -18,6 +18,7 @@ import {
   type View,
   minuteOf,
   spread,
+  twoLines,
 } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { barRow, fmt, toned, row, rows } from '../../kit/records'
@@ -108,8 +109,9 @@ function madeBy({ made, wages, others, paid }: NonNullable<MyPay['pieces']>, sli
 
 function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
-  const { otH, unpaid, missed, late = [] } = slip
-  const rewards = round(bonus - lateOf(slip))
+  const { otH, unpaid, missed, late } = slip
+  const settled = lateOf(slip)
+  const rewards = round(bonus - settled)
   const signed = (amount: number) => (amount < 0 ? minus(-amount) : toned(`+${money(amount)}`, 'green'))
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
@@ -119,10 +121,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
     [ot && otH ? `加班费（${otH} 小时）` : '加班费', money(ot)],
     ['绩效奖金', money(perf)],
     ['其他奖励', rewards && signed(rewards)],
-    ...late.map(({ month, amount, why }): [string, View] => [
-      `${monthText(month)}（${why}）`,
-      amount && signed(amount),
-    ]),
+    ['此前月份差额', settled && twoLines(signed(settled), lateText(late))],
     ['应发合计', html`<b>${money(payFigures(slip).gross)}</b>`],
     ['社保（个人）', minus(ins)],
     ['公积金（个人）', minus(fund)],

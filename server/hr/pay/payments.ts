@@ -77,13 +77,18 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
           const outdated =
             reckon && slip.facts && isOpen(slip) ? outdatedBy(reckon(employee, {}), slip) : undefined
           const why = whyAlone(slip, employee)
-          // What has changed since this month was paid comes with the next one.
-          const late =
-            isOpen(slip) || month !== thisMonth() || !workOf
-              ? slip.late
-              : [changeSince(slip, employee, workOf(employee, slip.typed))]
-          const since = lateText(late?.filter(({ amount }) => amount))
-          return { ...slip, payable: isApproved(slip), why, outdated, since, own: !touches(slip) }
+          // What has changed since this month was paid comes with the next one, which doesn't exist yet.
+          const paidEarly = !isOpen(slip) && month === thisMonth() && workOf
+          const late = paidEarly ? [changeSince(slip, employee, workOf(employee, slip.typed))] : slip.late
+          const since = isOpen(slip) || paidEarly ? lateText(late) : ''
+          return {
+            ...slip,
+            payable: isApproved(slip),
+            why,
+            outdated,
+            since,
+            own: !touches(slip),
+          }
         }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
