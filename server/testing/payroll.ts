@@ -1,4 +1,5 @@
 /** What the tests of pay have in common. */
+import { stateOf } from '../../api/approval/documents/record'
 import { dayText } from '../../api/times'
 import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, type TestApp } from './app'
@@ -13,7 +14,7 @@ export async function approve(
   isTransferred = true,
 ) {
   const proof = isTransferred ? { ...PROOF, date: dayText() } : undefined
-  for (let { st, step } = await must(`GET /approval/doc?no=${no}`); st === '待审批';)
+  for (let { st, step } = await must(`GET /approval/doc?no=${no}`); stateOf(st).waits;)
     ({ st, step } = await must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
   return (await must(`GET /approval/doc?no=${no}`)).vals
 }

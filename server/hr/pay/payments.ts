@@ -28,12 +28,11 @@ import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { type ApprovalApi, approvalsIn, hasSalaryFlow, severalOf } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
-import { CALCULATIONS, type FixedSlip, isOpen, keepSlip } from './kept'
+import { CALCULATIONS, type FixedSlip, isOpen, isPaid, keepSlip, keptSlips } from './kept'
 import { changeSince, openMonths } from './late'
 import {
   isOnPayroll,
   newestFirst,
-  paidSlipsOf,
   payrollMonths,
   payrollOf,
   payScopeOf,
@@ -149,7 +148,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     async run(reading, query) {
       const me = await ownRecord(reading)
       const { owner: isOwner } = reading.session
-      const paid = me ? await paidSlipsOf(reading, me.no) : []
+      const paid = me ? (await keptSlips(reading, { from: '', no: me.no })).filter(isPaid) : []
       // A slip that waits for its receipt comes first, also when the month has turned since.
       const month = checkedMonth(
         query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
@@ -239,5 +238,6 @@ async function repayments(change: Acting) {
 
 async function ownSlip(change: Acting & { body: Pick<Static<typeof Receipt>, 'month'> }) {
   const me = await ownRecord(change)
-  return me && (await paidSlipsOf(change, me.no)).find(({ month }) => month === change.body.month)
+  const paid = me ? (await keptSlips(change, { from: '', no: me.no })).filter(isPaid) : []
+  return paid.find(({ month }) => month === change.body.month)
 }

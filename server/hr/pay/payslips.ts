@@ -17,7 +17,7 @@ import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, isOpen, isPaid, type KeptSlip, keptSlips } from './kept'
 import { lateIn, openMonths } from './late'
-import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
+import { firstMonthHere, workIn, yearsBefore } from './work'
 
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export const isOnPayroll = (employee: Employee, month: string) =>
@@ -73,21 +73,16 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   return { slips, employees: new Map(employees.map((each) => [each.no, each])), reckon, workOf }
 }
 
-interface Reckoning {
-  /** An employee's slip with the figures that were typed. */
-  reckon(employee: Employee, typed: Typed): Reckoned
-  /** The demonstration's figures have no facts behind them. */
-  workOf?(employee: Employee, typed?: Typed): Facts
-}
-
-export async function reckoningOf(
-  reading: InCompany,
-  month: string,
-  employees: Employee[],
-  only?: string,
-): Promise<Reckoning> {
-  if (isDemoCompany(reading))
-    return { reckon: ({ salary = 0 }, typed) => ({ ...calcPay(salary, DEMO_OVERTIME), ...typed }) }
+/**
+ * Answers what reckons an employee's slip with the figures that were typed, and the facts behind it. Those of the
+ * demonstration have none.
+ */
+export async function reckoningOf(reading: InCompany, month: string, employees: Employee[], only?: string) {
+  const demoPay = ({ salary = 0 }: Employee, typed: Typed): Reckoned => ({
+    ...calcPay(salary, DEMO_OVERTIME),
+    ...typed,
+  })
+  if (isDemoCompany(reading)) return { reckon: demoPay }
   const factsOf = await workIn(reading, month, employees, only)
   const lateFor = await lateIn(reading, month, employees, only)
   const yearOf = await yearsBefore(reading, month)
@@ -106,12 +101,6 @@ export async function reckoningOf(
 
 export async function slipOf(reading: Acting, month: string, no: string) {
   return (await payrollOf(reading, month, no)).slips[0] ?? refuse('工资条不存在')
-}
-
-/** One person's paid slips, oldest first. */
-export async function paidSlipsOf(reading: InCompany, no: string) {
-  const slips = await keptSlips(reading, { from: '', no })
-  return slips.filter(isPaid)
 }
 
 export async function payrollMonths(reading: InCompany) {
