@@ -45,4 +45,11 @@ test('a month is paid before a long holiday, and whoever has changed since is su
   await agree(phone, '合计实发')
   await agree(phone, '已发放 4 人')
   expect((await hr.send('GET /hr/pay/sheet')).slips.filter(({ why }) => why)).toEqual([])
+
+  // What changes after payday comes with the next month.
+  house.setClock('2027-03-05 10:00')
+  const again = { was: { salary: 9000 }, now: { salary: 9300 } }
+  await hr.send('POST /hr/emp/save', { no: first!.no, from: `${month}-01`, ...again })
+  const next = await hr.open('fn=vSalary')
+  await next.waitForSelector('#content :text("何小川：2027-02 基本工资 ¥9,000 → ¥9,300，补发 ¥330")')
 })

@@ -226,7 +226,9 @@ async function payOne(sheet: PaySheet, slip: Slip) {
   if (!slip.payable) return cannotPay(sheet, slip.dept, slip.why)
   const { month, no, name } = slip
   const { net } = payFigures(slip)
-  if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
+  const question =
+    net < 0 ? `确认 ${name} 已退回 ${money(-net)}？` : `确认发放 ${name} 的工资条？\n实发 ${money(net)}`
+  if (await ask(question))
     await saved(apiPost('/hr/pay/pay', { month, no, seen: { net } }), {
       alert: true,
       done: `已发放给 ${name}`,
