@@ -88,7 +88,9 @@ export const corrections: Endpoints<CorrectionsApi> = {
         ({ from, to }) => from !== to,
       )
       if (changes.length) {
-        if (payFigures(after).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
+        // Of what somebody has left owing, a part may be let go.
+        if (payFigures(after).net < Math.min(0, payFigures(before).net))
+          refuse('扣款超过了应发工资，实发不能为负数')
         const { figures, typed, salary, facts } = await reckonedWith(change, before, after)
         const slip = { ...after, facts, typed }
         // Whoever takes over what is reckoned lets the slip follow the month again.

@@ -47,7 +47,7 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
   const { sees } = await payScopeOf(reading)
   const isMade = openMonths().includes(month)
-  // The slips of a month that is over and settled ask for no facts.
+  // A month that gets no more slips, and is settled, asks for no facts.
   const { reckon, workOf } =
     isMade || kept.some(isOpen) ? await reckoningOf(reading, month, employees, only) : {}
   const owner = await ownerOf(reading)
