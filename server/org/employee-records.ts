@@ -28,7 +28,6 @@ import {
   refuseOwner,
   refuseReturner,
   renameMember,
-  salaryChanged,
   scopeOf,
   placeChanged,
 } from './employees'
@@ -140,7 +139,6 @@ async function changeRecord(
   }
   const since = from ? firstDayOf(from) : dayText()
   await keepEmployee(sql, session.company, after, since)
-  if (after.salary !== before.salary) await salaryChanged(change, after, since)
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   if (placeOf(after) !== placeOf(before)) await placeChanged(change, after)
   const phone = plainPhone(after.ph ?? '')

@@ -33,8 +33,6 @@ declare module '../base/hears' {
   interface Hears {
     /** Somebody leaves or comes back. `day` is their last one, or that of their return. */
     stayChanged(change: Acting, person: Employee, day: string): Promise<unknown>
-    /** Somebody has another salary from this day on. */
-    salaryChanged(change: Acting, person: Employee, day: string): Promise<unknown>
     /** Somebody has another department or post. */
     placeChanged(change: Acting, person: Employee, day: string): Promise<unknown>
   }
@@ -42,10 +40,6 @@ declare module '../base/hears' {
 
 export async function placeChanged(change: Acting, person: Employee, day = dayText()) {
   for (const follow of heard('placeChanged')) await follow(change, person, day)
-}
-
-export async function salaryChanged(change: Acting, person: Employee, day: string) {
-  for (const follow of heard('salaryChanged')) await follow(change, person, day)
 }
 
 /** Whoever leaves keeps their record, and is asked nothing any more. `day` is their last one, or that of their return. */
