@@ -71,8 +71,11 @@ const PAGES = [
 /** Not everybody who must know of it may see the inspection, or the paper of a transfer. The text tells them all of it. */
 const ONLY_READ = ['质检 ⛔ 成品检验不合格', 'info 🔄 调岗已批准']
 
-/** These take a socket that has gone, a plan for maintenance, which only the demonstration has, and a document of an older device. */
-const ELSEWHERE = ['submit', 'dev', 'upkeep']
+/**
+ * These take a document of an older device, an older version that told of pay which had changed since, a socket that has gone, and a plan
+ * for maintenance, which only the demonstration has.
+ */
+const ELSEWHERE = ['submit', '工资表', 'dev', 'upkeep']
 
 const pages = new Map<string, Page>()
 const known = new Set<string>()
