@@ -1,10 +1,10 @@
 import { html } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { page as browser } from 'vitest/browser'
+import { page as browser, userEvent } from 'vitest/browser'
 import type { Reply } from '../../../api/contract'
 import { drawScreen, redraw, type ScreenName, show } from '../routing/routing'
 import { openPage } from '../../testing/page'
-import { tabs } from '../../kit/choices'
+import { search, tabs } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
@@ -23,6 +23,14 @@ function vFire() {
       html`<p>${tab}：${names.join('、')}</p>
         <button @click=${redraw}>刷新</button>`,
     ],
+  })
+}
+
+let sought = ''
+function vSearch() {
+  return service({
+    load: async () => ({ ok: true, data: [`找到：${sought}`] }),
+    content: (found) => [search(sought, '搜索', (text) => (sought = text)), found],
   })
 }
 
@@ -51,6 +59,7 @@ beforeEach(async () => {
   openPage({
     vFire: async () => ({ vFire }),
     vForm: async () => ({ vForm }),
+    vSearch: async () => ({ vSearch }),
     vOther: async () => ({ vOther: () => drawScreen('别的页面') }),
     vSheet: async () => ({ vSheet: () => void sheet('新增设备', () => '') }),
     vSlowSheet: async () => {
@@ -93,6 +102,17 @@ test('what is drawn stays when a reload gets no answer, but not when the right t
   await tap('刷新')
   await answer(3, { ok: false, msg: '没有权限查看消防' })
   expect(shown()).not.toMatch('烟感二')
+})
+
+test('what is typed in a search box stays until it is searched for', async () => {
+  await show('vSearch' as ScreenName & 'vMine')
+  const box = browser.getByRole('searchbox')
+  await userEvent.click(box)
+  await userEvent.keyboard('ab')
+  await userEvent.keyboard('c')
+  await expect.element(box).toHaveValue('abc')
+  await redraw()
+  expect(shown()).toMatch('找到：abc')
 })
 
 test('a reply that comes after the user has left draws nothing', async () => {

@@ -1,4 +1,5 @@
 /** What a screen asks of the back end: its content, and what its user saves. */
+import { guard } from 'lit-html/directives/guard.js'
 import { endCopy, formsSentBy, resumeCopy, sentBy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
 import { drawAgain } from '../../kit/following'
@@ -14,7 +15,18 @@ import type { Reply } from '../../../api/contract'
 import { goesOn, onThisScreen, opened } from '../routing/openings'
 import { rightsFollowed, settled } from './rest'
 import { drawScreen, latest, framed, here, isDrawn, redraw, showWaiting, screenNow } from '../routing/routing'
-import { link, callout, failed, lacksRight, loading, page, type Head, type View, toast } from '../../kit/page'
+import {
+  html,
+  link,
+  callout,
+  failed,
+  lacksRight,
+  loading,
+  page,
+  type Head,
+  type View,
+  toast,
+} from '../../kit/page'
 
 interface Screen<Data> {
   /** The page's head, where nothing but the content follows it. A function, where it tells of the content. */
@@ -51,7 +63,9 @@ export function service<Data>({
     const reply = await latest(key, load().finally(rightsFollowed))
     if (reply.ok) {
       const shown = content(reply.data)
-      view = drawn = typeof shown === 'function' ? (shown as () => View) : () => shown
+      // What isn't asked again holds what was typed when it came: drawn again, it would take back what was typed since.
+      view = drawn =
+        typeof shown === 'function' ? (shown as () => View) : () => guard([shown], () => html`${shown}`)
     } else {
       const why = reply.msg || '加载失败'
       // Who may no longer see it doesn't.
