@@ -133,7 +133,7 @@ export const twoLines = (text: View, small: View) => html`${text}<small class="u
 
 /** What stands small at the foot of a page, each line after a "·". */
 export function notes(...lines: View[]): TemplateResult {
-  return html`<div class="notes">${lines.map((line) => html`<p>· ${line}</p>`)}</div>`
+  return html`<div class="notes">${lines.map((line) => line && html`<p>· ${line}</p>`)}</div>`
 }
 
 export function loading(text = '加载中…'): TemplateResult {

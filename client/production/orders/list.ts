@@ -103,10 +103,11 @@ function nextSteps(workOrder: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
-  const isMade = storable(workOrder) > (receipt?.qty ?? 0)
-  const isReady = isInHand && (!open || isMade)
+  const received = receipt?.qty ?? 0
+  // What has only begun its way may be stored too, but its next step is to be made.
+  const isReady = isInHand && (!open || storable(workOrder) > received)
   // What is made goes to the store before the rest is. One that has ended may wait for what was handed out since.
-  const next = isMade ? '成品入库' : matDone || !open ? '报工' : '领料'
+  const next = done > received ? '成品入库' : matDone || !open ? '报工' : '领料'
   return links(
     link('工序', () => show('vWoOps', no)),
     may('prices') && link('成本', () => show('vWoCost', no)),

@@ -2,9 +2,10 @@
 import { UNDO_COLUMN } from '../mistyped'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/records'
-import { sum, typedNumber } from '../../../api/money'
+import { exact, sum, typedNumber } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
+import { DISPATCHING } from '../../../api/production/duties'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   endedShort,
@@ -13,6 +14,7 @@ import {
   isRunning,
   percentDone,
   progressOf,
+  spoiltOf,
   USUAL_OPERATIONS,
 } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -27,7 +29,7 @@ import {
   stepOfOperation,
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
-import { html, link, links, step, card, note, notes } from '../../kit/page'
+import { callout, html, link, links, step, card, note, notes } from '../../kit/page'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -121,17 +123,19 @@ export async function vWoOps(woNo: string) {
     if (!reply.ok) await say(reply.msg || '操作失败')
     else if (message) await say(message(reply.data))
   }
+  /** Once its goods have come in, the rest is planned as another work order. */
+  const isOver = () => workOrder.inDone && endedShort(workOrder)
   drawPage(() => [
     { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
     figures(workOrder),
+    isOver() && whereTheRestIs(workOrder),
     card(
       '工艺路线',
       route(workOrder, act),
       link('段末报工 ›', () => show('vOpFlow', woNo)),
     ),
-    // Once its goods have come in, the rest is planned as another work order.
     may('mes.edit') &&
-      !(workOrder.inDone && endedShort(workOrder)) &&
+      !isOver() &&
       card(
         '添加工序',
         next.view('＋ 添加工序', async ({ owner, ...values }) => {
@@ -159,9 +163,17 @@ export async function vWoOps(woNo: string) {
     notes(
       '工序按顺序流转：前道完工后道才能开工',
       '全部工序完工后工单可报完工并成品入库',
-      '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
+      !isOver() && '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
     ),
   ])
+}
+
+function whereTheRestIs(workOrder: WorkOrder) {
+  const { order, qty, done, unit } = workOrder
+  const rest = `工单已入库并结束，还有 ${fmt(exact(qty - done - spoiltOf(workOrder)))} ${unit}没有做`
+  return may(DISPATCHING)
+    ? callout(html`${rest}。还要做的，请在订单中另派工单 ${link('去订单 ›', () => show('openOrder', order))}`)
+    : callout(`${rest}。还要做的，请管理层在「待安排生产」另派工单`)
 }
 
 const logsReach = reach(15)
