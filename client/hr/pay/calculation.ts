@@ -30,7 +30,7 @@ import {
 } from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
-import { kpi, kpis, tag, toned } from '../../kit/records'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
@@ -176,6 +176,7 @@ export async function vAttendBoard() {
   const { people } = await loadCalculation()
   const shown = ofDept(people, dept)
   const [pieces, others] = apart(shown.flatMap(({ auto }) => auto.made))
+  const isMany = pieces >= 100_000
   const total = (key: 'days' | 'otH' | 'amount') => sum(shown, ({ auto }) => auto[key])
   const basis = ({ auto: { wt, made, days, otH, leaveH, missing } }: Person) =>
     wt === '计件'
@@ -191,8 +192,8 @@ export async function vAttendBoard() {
       kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
       kpi(
         '计件完成',
-        inWan(pieces),
-        '万件',
+        isMany ? inWan(pieces) : fmt(pieces),
+        isMany ? '万件' : '件',
         dotted(others.length && `另有 ${amountsText(others)}`, '计件工种累计'),
       ),
       kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),

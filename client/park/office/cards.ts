@@ -16,7 +16,7 @@ export function deviceCard(device: OfficeDevice) {
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
   return cardOf(
     device,
-    [name, owner_id ? tag('我的', 'blue') : claimable && tag('待认领', 'amber')],
+    [name, owner_id ? tag('我的', 'blue') : !!claimable && tag('待认领', 'amber')],
     stack(
       note(dotted(room, protocolName(protocol), !online && '离线', owner_name)),
       section,
