@@ -15,7 +15,8 @@ function drawNow() {
 /** For what changes by itself: a second has passed, or a device has reported. What has been awaited goes on before that. */
 export const drawAgain = () => void (due ??= setTimeout(drawNow))
 
-for (const done of ['click', 'keydown', 'input', 'compositionend', 'change', 'toggle', 'drop', 'storage'])
+for (const done of ['click', 'input', 'compositionend', 'change', 'toggle', 'drop', 'storage'])
   addEventListener(done, drawAgain, true)
+addEventListener('keydown', ({ key }) => key === 'Enter' && drawAgain(), true)
 // The second of two quick taps meets what the first one has changed.
 addEventListener('pointerdown', () => due && drawNow(), true)
