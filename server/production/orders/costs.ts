@@ -152,8 +152,11 @@ const margins = reckonedFrom(
       const sale = own ? { amount: own.amount, ordered: own } : paid
       const [picked, costed] = [costs.get(no) ?? 0, full.get(no)]
       const material = picked + toYuan(fees.get(no) ?? 0)
-      const given = (givenUp.get(no) ?? 0) / (material + operations || 1)
-      const borne = (cost: number) => round(cost * Math.max(0, 1 - given), 6)
+      const given = givenUp.get(no) ?? { cost: 0, work: 0 }
+      const kept = Math.max(0, 1 - given.cost / (material + operations || 1))
+      const all = (material + operations) * kept
+      // What others were paid for these goods is no work of the company's own.
+      const work = Math.min(all, Math.max(0, operations - given.work))
       return {
         at,
         item,
@@ -161,9 +164,10 @@ const margins = reckonedFrom(
         prod,
         order: paid ? order : '',
         revenue: sale && !part ? shareOf(workOrder, sharing.get(line)!, sale) : 0,
-        material: borne(material),
-        operations: borne(operations),
-        full: costed && !isOutdated(costed, picked + operations) ? borne(costed.total_cost) : undefined,
+        material: round(all - work, 6),
+        operations: round(work, 6),
+        full:
+          costed && !isOutdated(costed, picked + operations) ? round(costed.total_cost * kept, 6) : undefined,
       }
     })
     const bought = fromStock.map(({ order, sku, items, share, material, work: operations, at }): Dated => {
