@@ -40,6 +40,8 @@ export interface OrderLine {
   produced_qty: number
   /** How many of those came into a store before their last operation, as they may have to be plated before they are packed. */
   begun_qty?: number
+  /** How many others of those were spoilt before they were done. Their work order may still wait for them. */
+  begun_lost?: number
   /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
   /** How much of that its bills tell of. */

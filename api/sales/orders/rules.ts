@@ -125,6 +125,12 @@ export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produce
 export const undoneOf = ({ qty, produced_qty, delivered_qty, begun_qty = 0 }: OrderLine) =>
   leftAfter(qty, Math.max(delivered_qty, produced_qty - begun_qty))
 
+/** Of so many that came into a store before they were done, some were lost there, or by whoever works on them. */
+export function begunWithout(begun: number, lost: number): Pick<OrderLine, 'begun_qty' | 'begun_lost'> {
+  const gone = Math.min(begun, Math.max(0, lost))
+  return { begun_qty: round(begun - gone, 6) || undefined, begun_lost: round(gone, 6) || undefined }
+}
+
 /** What is there for an order's line and hasn't left yet. */
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
   leftAfter(Math.min(qty, produced_qty), delivered_qty)

@@ -9,6 +9,7 @@ import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/o
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import {
+  begunWithout,
   isDispatched,
   leftAfter,
   perPiece,
@@ -124,15 +125,17 @@ export async function orderFollows(change: Booker, { order: id, receipt }: WorkO
   const order = row && (await chainOrderOf(change, row))
   if (!order || !isDispatched(order)) return
   const items = await withBegun(change, order, order.items)
-  const more = sum(items.map(({ begun_qty = 0 }, at) => begun_qty - (order.items[at]!.begun_qty ?? 0)))
+  const more = round(sum(items, begunOf) - sum(order.items, begunOf), 6)
   if (more) await (more > 0 ? storeNotMade : storeMade)(change, order, items)
 }
+
+const begunOf = ({ begun_qty = 0, begun_lost = 0 }: OrderLine) => begun_qty + begun_lost
 
 async function withBegun(reading: InCompany, order: ChainOrder, items: readonly OrderLine[]) {
   const begun = items.map(() => 0)
   for (const work of await dispatchedFor(reading, order.order_no))
     for (const [at, part] of partsOf(order, storedEarly(work), work.item).entries()) begun[at]! += part
-  return items.map((line, at) => ({ ...line, begun_qty: round(begun[at]!, 6) || undefined }))
+  return items.map((line, at) => ({ ...line, ...begunWithout(begun[at]!, line.begun_lost ?? 0) }))
 }
 
 /** Goods of production turned out not to have come. */

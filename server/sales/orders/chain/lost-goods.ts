@@ -1,7 +1,8 @@
 /** An order whose goods have left for something else, or have burnt, is to be made again. What is out to be worked on is still its own. */
 import { round, sum } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
-import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import type { OrderLine } from '../../../../api/sales/orders/chain'
+import { begunWithout, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import type { Hears } from '../../../base/hears'
 import type { InCompany } from '../../../base/lists'
 import { settleNoticesOf } from '../../../messaging/notices'
@@ -13,7 +14,7 @@ import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS, tellOfOrder } from '../records'
 
 /** Whoever buys or uses them bears their cost. */
-export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, record, lines }) => {
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, as, rel, record, lines }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -42,7 +43,9 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, rec
       const wanted = await inStockUnit(change, goods, (await stockRowOf(change, sku))!)
       left.set(sku, rest(there, wanted))
       const qty = round(all * Math.min(1, there / wanted), 6)
-      items[item] = { ...line, lostBy: [...(line.lostBy ?? []), { no, qty }] }
+      const lostBy = [...(line.lostBy ?? []), { no, qty }]
+      // What is spoilt was still being worked on, and what is sold was done.
+      items[item] = { ...line, lostBy, ...(as === 'scrap' && begunLost(line, qty)) }
     }
     if (!missing.length) continue
     await storeOrder(change, { ...order, items })
@@ -52,6 +55,9 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, rec
     await tellOfOrder(change, order, '⚠️ 订单的货不够了', text)
   }
 }
+
+const begunLost = ({ begun_qty = 0, begun_lost = 0 }: OrderLine, more: number) =>
+  begunWithout(begun_qty + begun_lost, begun_lost + more)
 
 /** Of the goods that have left by this paper, so many, or all, are their orders' again: it was a mistake. */
 export const findGoods: Hears['goodsBack'] = async (change, papers) => {
@@ -73,6 +79,7 @@ export const findGoods: Hears['goodsBack'] = async (change, papers) => {
         ...line,
         produced_qty: round(line.produced_qty + qty, 6),
         lostBy: lostBy.length ? lostBy : undefined,
+        ...begunLost(line, -qty),
       }
       await storeOrder(change, withProduced(order, order.items.with(item, found)))
       await settleNoticesOf(change, '订单', order.order_no)
