@@ -287,7 +287,10 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
     }
     for (const name in firms)
       steps[`bill ${name}`] = async () => {
-        const open = page.filter((line) => line.firm === name && !line.billed)
+        const sews = page.some(({ firm, to }) => firm === name && to === 'shirt')
+        const open = page.filter(
+          (line) => line.firm === name && !line.billed && !(sews && line.goods === 'cloth'),
+        )
         if (!open.length) return false
         const amount = 10 + random(500)
         const { bill: seller, id: vid } = firms[name]!

@@ -153,11 +153,17 @@ export async function factsFor(
   }
 }
 
-/** What has come back from whoever has worked on it, and no bill is for yet, by that firm's id, or else its name. */
+/**
+ * What has come back from whoever has worked on it, and no bill is for yet, by that firm's id, or else its name. Of what a firm makes other
+ * goods, only a rest comes back as it was.
+ */
 async function workedOn({ sql, session: { company } }: InCompany) {
-  const goods = await sql<Delivery & { party: string }>`select * from stock_docs
+  const goods = await sql<Delivery & { party: string }>`select * from stock_docs as back
     where company = ${company} and kind = '入库' and qty > 0 and undo like 'outside %' and at >= ${expectedSince()}
-      and id not in (select doc from stock_invoiced where company = ${company}) order by id`
+      and id not in (select doc from stock_invoiced where company = ${company})
+      and not exists (select 1 from stock_docs as used where used.company = ${company} and used.sku = back.sku
+        and used.party = back.party and used.kind = '出库' and used.reason = 'other' and used.qty > 0 and used.undo like 'outside %')
+    order by id`
   return groupBy(goods, ({ party }) => party)
 }
 
