@@ -130,3 +130,23 @@ test('a slip that is withdrawn after the next one has settled its changes doesn�
   expect([unpaid, late]).toEqual([1200, [{ month, amount: 1200, otH: 0, why: '已随之后的工资结算' }]])
   expect(payFigures(slip).gross - slip.deduct).toBe(payFigures(before).gross)
 })
+
+test('what somebody who has left is still due goes out with one of the open months', async () => {
+  await boss.must('POST /hr/pay/pay', { month })
+  await boss.must('POST /hr/emp/state', { no: 'E102', st: '离职', day: '2027-02-26', account: false })
+  await sew(app, 'E102', '2027-02-04', 500)
+  setClock('2027-04-02 10:00')
+  boss = await person(app, 'admin', OTHER_COMPANY)
+  const dueIn = async () => {
+    const sheets = ['2027-03', '2027-04'].map((each) => boss.must(`GET /hr/pay/sheet?month=${each}`))
+    return ((await Promise.all(sheets)) as PaySheet[]).map(
+      ({ slips }) => slips.find(({ no }) => no === 'E102')?.bonus,
+    )
+  }
+  expect(await dueIn()).toEqual([500, 500])
+  const body = { month: '2027-04', dept: '车缝', nos: ['E102'], note: '' }
+  const { no } = await boss.must('POST /hr/pay/submit', body)
+  expect(await dueIn()).toEqual([undefined, 500])
+  await boss.must('POST /approval/withdraw', { no })
+  expect(await dueIn()).toEqual([500, 500])
+})

@@ -2,6 +2,7 @@
  * What changes in a month after its payday comes with the next pay: what the month is worth by the facts of today, less what
  * slips have paid for it.
  */
+import { stateOf } from '../../../api/approval/documents/record'
 import { groupBy } from '../../../api/groups'
 import {
   changesOf,
@@ -18,7 +19,7 @@ import type { Employee } from '../../../api/org/people'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
-import { type FixedSlip, isPaid, keptSlips } from './kept'
+import { CALCULATIONS, type FixedSlip, isPaid, keptSlips } from './kept'
 import { type Facts, workIn } from './work'
 
 /** The months in which slips are still made, newest first. Pay goes out after its month, and may be late. */
@@ -42,16 +43,20 @@ export async function lateIn(
     ({ no, month }) => no + month,
   )
   const recordOf = new Map(employees.map((each) => [each.no, each]))
-  const open = openMonths().filter((each) => each < month)
-  // An open slip between takes what is older. What came late for the slips of older versions was settled by hand.
-  const earlier = paid.filter(
-    (slip) =>
-      slip.late &&
-      slip.month < month &&
-      !open.some(
-        (of) => of > slip.month && !isSettled.has(slip.no + of) && workedIn(recordOf.get(slip.no)!, of),
-      ),
-  )
+  const open = [...new Set([month, ...openMonths()])].sort()
+  const submitted = await submittedIn(reading, open)
+  /**
+   * The next open slip does. Whoever has left has none: any later month can have one, and once it is submitted, it alone.
+   */
+  function settles({ no, month: of }: FixedSlip) {
+    const next = open.filter((each) => each > of && !isSettled.has(no + each))
+    const worked = next.findIndex((each) => workedIn(recordOf.get(no)!, each))
+    const able = worked < 0 ? next : next.slice(0, worked + 1)
+    const chosen = able.find((each) => submitted.has(no + each))
+    return chosen ? chosen === month : able.includes(month)
+  }
+  // What came late for the slips of older versions was settled by hand.
+  const earlier = paid.filter((slip) => slip.late && slip.month < month && settles(slip))
   const late = new Map<string, Late[]>()
   for (const [of, slips] of groupBy(earlier, (slip) => slip.month)) {
     const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(of))
@@ -69,6 +74,15 @@ export async function lateIn(
     const taken = { month, amount, otH: -sum(ahead, ({ otH }) => otH), why: '已随之后的工资结算' }
     return [...(late.get(no) ?? []), ...(amount ? [taken] : [])]
   }
+}
+
+/** Whose pay of which of these months is being approved, or was. */
+async function submittedIn(reading: InCompany, months: readonly string[]) {
+  const submitted = new Set<string>()
+  for (const month of months)
+    for (const { st, figures } of await CALCULATIONS.all(reading, { during: month }))
+      if (stateOf(st).takes) for (const no of Object.keys(figures)) submitted.add(no + month)
+  return submitted
 }
 
 /** What has changed in a slip's month since it was paid, beside what other slips have `settled` of that. */
