@@ -100,12 +100,14 @@ export function monthsBetween(from: string, to: string) {
 /** Every day of a month; none for a text that is no month. */
 export function daysOfMonth(month: string) {
   if (!isDay(`${month}-01`)) return []
-  const [year, number] = month.split('-').map(Number)
-  const last = new Date(Date.UTC(year!, number!, 0)).getUTCDate()
+  const last = Number(lastDayOf(month).slice(8))
   return Array.from({ length: last }, (_, at) => `${month}-${String(at + 1).padStart(2, '0')}`)
 }
 
-export const lastDayOf = (month: string) => daysOfMonth(month).at(-1)!
+export function lastDayOf(month: string) {
+  const [year, number] = month.split('-').map(Number)
+  return `${month}-${new Date(Date.UTC(year!, number!, 0)).getUTCDate()}`
+}
 
 /** The day on which a month is closed: its last one, or today within it. */
 export const closingDay = (month: string) => (month < thisMonth() ? lastDayOf(month) : dayText())

@@ -18,7 +18,7 @@ import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { employeesOf } from '../../org/employees'
+import { recordOn } from '../../org/past-facts'
 import { CALCULATIONS, type FixedSlip, isPaid, keptSlips } from './kept'
 import { type Facts, workIn } from './work'
 
@@ -59,9 +59,8 @@ export async function lateIn(
   const earlier = paid.filter((slip) => slip.late && slip.month < month && settles(slip))
   const late = new Map<string, Late[]>()
   for (const [of, slips] of groupBy(earlier, (slip) => slip.month)) {
-    const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(of))
-    const workOf = await workIn(reading, of, people, only)
-    const then = new Map(people.map((each) => [each.no, each]))
+    const then = new Map(slips.map(({ no }) => [no, recordOn(recordOf.get(no)!, lastDayOf(of))]))
+    const workOf = await workIn(reading, of, [...then.values()], only)
     for (const slip of slips) {
       const employee = then.get(slip.no)!
       const change = changeSince(slip, employee, workOf(employee, slip.typed), settled.get(slip.no + of))

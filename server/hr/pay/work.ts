@@ -82,9 +82,9 @@ async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
   const rows = await sql<{ no: string; id: number }>`
     select no, id from employees where company = ${session.company}`
-  const entered = new Map(rows.map(({ no, id }) => [no, dayText(0, timeOfId(id))]))
+  const idOf = new Map(rows.map(({ no, id }) => [no, id]))
   return ({ no, st, join, left, away }: Employee) => {
-    const isUnknown = join?.startsWith(first) && join === entered.get(no)
+    const isUnknown = join?.startsWith(first) && join === dayText(0, timeOfId(idOf.get(no)!))
     return { no, st, join: isUnknown ? undefined : join, left, away }
   }
 }
