@@ -52,8 +52,9 @@ async function loadCalculation() {
   // With the flow there, an administrator can name its people before the first calculation is submitted.
   if (!sheet.hasFlow) void settled(apiPost('/hr/pay/flow'))
   const autoOf = new Map(basis.map((auto) => [auto.no, auto]))
+  // Whoever owes something is submitted alone, once it has come back.
   const people = sheet.slips.flatMap((slip) =>
-    autoOf.has(slip.no) ? { ...slip, auto: autoOf.get(slip.no)! } : [],
+    autoOf.has(slip.no) && payFigures(slip).net >= 0 ? { ...slip, auto: autoOf.get(slip.no)! } : [],
   )
   if (!people.some((each) => each.dept === dept)) dept = ALL_DEPTS
   return { sheet, people }
