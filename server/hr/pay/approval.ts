@@ -8,6 +8,7 @@ import {
   FIGURE_KEYS,
   type Figures,
   haveSameFigures,
+  lateText,
   money,
   ofDept,
   payFigures,
@@ -89,6 +90,10 @@ export const approval: Endpoints<ApprovalApi> = {
         return change ? `${slip.name}（${change}）` : slip.name
       })
       const toldAgain = again.length > 0 && `已核算过、只转差额的 ${again.length} 人：${changes.join('、')}`
+      const settling = slips.flatMap(({ name, late }) =>
+        lateText(late) ? `${name}（${lateText(late)}）` : [],
+      )
+      const toldLate = settling.length > 0 && `含此前月份差额的 ${settling.length} 人：${settling.join('、')}`
       const vals = {
         核算月份: month,
         核算部门: nos ? `${named} ${severalOf(slips.map(({ name }) => name))}` : dept,
@@ -97,7 +102,7 @@ export const approval: Endpoints<ApprovalApi> = {
         扣缴合计: money(totals.cut),
         实发合计: money(totals.net),
         ...(transferred && { 本次转账: money(totals.net - transferred) }),
-        核算说明: [body.note.trim(), toldAgain].filter(Boolean).join('；') || '—',
+        核算说明: [body.note.trim(), toldAgain, toldLate].filter(Boolean).join('；') || '—',
         提交人: session.name,
       }
       // The totals of a small department tell what its people earn.

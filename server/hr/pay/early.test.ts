@@ -147,6 +147,8 @@ test('what somebody who has left is still due goes out with one of the open mont
   const body = { month: '2027-04', dept: '车缝', nos: ['E102'], note: '' }
   const { no } = await boss.must('POST /hr/pay/submit', body)
   expect(await dueIn()).toEqual([undefined, 500])
+  const { vals } = await boss.must(`GET /approval/doc?no=${no}`)
+  expect(vals.核算说明).toBe('含此前月份差额的 1 人：E102（2027-02 基本工资 ¥2,000 → ¥2,500，补发 ¥500）')
   await boss.must('POST /approval/withdraw', { no })
   expect(await dueIn()).toEqual([500, 500])
 })
