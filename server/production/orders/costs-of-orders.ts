@@ -42,8 +42,7 @@ type Moves = Omit<FromStock, 'items' | 'share'> & { maker: string; qty: number }
 
 /**
  * A sales order bears the goods that have left for it by their papers, and those that are there for it. The others lie in the stock, or
- * whoever has taken them bears them: that is `givenUp`, in yuan and with the `work` in it, by the work order that
- * has made them.
+ * whoever has taken them bears them: that is `givenUp`, in yuan, by the work order that has made them.
  */
 export async function costsOfOrders(reading: InCompany, works: readonly Pick<WorkOrder, 'no' | 'part'>[]) {
   const { sql, session } = reading
@@ -69,7 +68,7 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
     }
   }
   const parts = new Set(works.flatMap(({ no, part }) => (part ? no : [])))
-  const givenUp = new Map<string, Record<'cost' | 'work', number>>()
+  const givenUp = new Map<string, Record<'material' | 'work', number>>()
   const fromStock: FromStock[] = []
   const keyOf = ({ order, sku, maker }: Moves) => (parts.has(maker) ? maker : `${order} ${sku}`)
   for (const goods of groupBy(moves, keyOf).values()) {
@@ -78,10 +77,11 @@ export async function costsOfOrders(reading: InCompany, works: readonly Pick<Wor
     const [made, got] = [totalOf(makers), totalOf(goods.filter(({ maker }) => !maker))]
     // Some of what the order has got may have come from the stock.
     const own = got.qty ? Math.min(1, made.qty / got.qty) : 1
-    const kept = (own * (got.material + got.work)) / (made.material + made.work || 1)
-    const keptWork = (own * got.work) / (made.work || 1)
-    for (const { maker, material, work } of makers)
-      givenUp.set(maker, { cost: (material + work) * (1 - kept), work: work * (1 - keptWork) })
+    for (const goods of makers) {
+      const givenUpOf = (part: 'material' | 'work') =>
+        goods[part] - own * got[part] * (made[part] ? goods[part] / made[part] : goods.qty / (made.qty || 1))
+      givenUp.set(goods.maker, { material: givenUpOf('material'), work: givenUpOf('work') })
+    }
     if (own === 1) continue
     const served = lines.filter((line) => line.order === order && line.sku === sku)
     const paid = sum(await Promise.all(served.map((line) => inStock(reading, { ...line, qty: line.paid }))))

@@ -151,12 +151,9 @@ const margins = reckonedFrom(
       const own = item === undefined ? undefined : paid?.lines?.[item]
       const sale = own ? { amount: own.amount, ordered: own } : paid
       const [picked, costed] = [costs.get(no) ?? 0, full.get(no)]
-      const material = picked + toYuan(fees.get(no) ?? 0)
-      const given = givenUp.get(no) ?? { cost: 0, work: 0 }
-      const kept = Math.max(0, 1 - given.cost / (material + operations || 1))
-      const all = (material + operations) * kept
-      // What others were paid for these goods is no work of the company's own.
-      const work = Math.min(all, Math.max(0, operations - given.work))
+      const drawn = picked + toYuan(fees.get(no) ?? 0)
+      const given = givenUp.get(no) ?? { material: 0, work: 0 }
+      const [material, work] = [round(drawn - given.material, 6), round(operations - given.work, 6)]
       return {
         at,
         item,
@@ -164,10 +161,12 @@ const margins = reckonedFrom(
         prod,
         order: paid ? order : '',
         revenue: sale && !part ? shareOf(workOrder, sharing.get(line)!, sale) : 0,
-        material: round(all - work, 6),
-        operations: round(work, 6),
+        material,
+        operations: work,
         full:
-          costed && !isOutdated(costed, picked + operations) ? round(costed.total_cost * kept, 6) : undefined,
+          costed && !isOutdated(costed, picked + operations)
+            ? round((costed.total_cost * (material + work)) / (drawn + operations || 1), 6)
+            : undefined,
       }
     })
     const bought = fromStock.map(({ order, sku, items, share, material, work: operations, at }): Dated => {

@@ -253,3 +253,35 @@ test('an order bears what others have done for it, and no goods that it no longe
   await deliver(10, { close: true, confirmed: true })
   expect(await costs()).toEqual([[no, 100]])
 })
+
+/** All that was drawn last was a mistake. */
+async function undraw({ post, get }: Awaited<ReturnType<typeof openPlant>>) {
+  const { list } = await get('/wms/docs?sku=M-1')
+  await post('/wms/doc/undo', { id: list[0].id })
+}
+
+test('fewer hours than were told are less work on the goods that bear it', async () => {
+  const { plant, no, pick, report, receive } = await openOrder()
+  const { post, get } = plant
+  await pick(100)
+  await report(100)
+  await receive(90)
+  const hours = { stdH: 0, actH: 0, laborRate: 45, machRate: 0 }
+  await post('/prod/op/hours', { no, id: 0, was: hours, now: { ...hours, actH: 10 } })
+  await receive(10)
+  await post('/prod/op/hours', { no, id: 0, was: { ...hours, actH: 10 }, now: { ...hours, actH: 5 } })
+  expect((await get('/prod/wo/margins')).rows).toMatchObject([{ no, material: 800, operations: 225 }])
+})
+
+test('an order bears what it has got, also where its own work order has drawn nothing', async () => {
+  const plant = await openPlant(app, ++companies)
+  for (const _ of [1, 2]) {
+    const { pick, report, receive } = await newOrder(plant)
+    await pick(100)
+    await report(100)
+    await receive(100)
+  }
+  await undraw(plant)
+  const { rows } = await plant.get('/prod/wo/margins')
+  expect(rows.map(({ material }: Margin) => material)).toEqual([400, 400])
+})

@@ -58,7 +58,8 @@ export async function costOfMade(reading: InCompany, no: string) {
   const due = fresh.length ? Math.max(told, share) : told
   const untold = Math.round((inDone ? own + parts : Math.min(own + parts, due)) - told)
   const bearing = fresh.length && untold > 0 ? fresh : came
-  const late = sharedBy(untold, bearing, ({ moved }) => moved)
+  // What turns out to be less was told of those that bear it.
+  const late = sharedBy(untold, bearing, ({ moved, work }) => (untold < 0 ? work : moved))
   return {
     sku,
     more: moreOf(came, (paper) => Math.round((cents * paper.moved) / made - gainOf(paper))),
