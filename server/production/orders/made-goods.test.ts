@@ -260,6 +260,23 @@ async function undraw({ post, get }: Awaited<ReturnType<typeof openPlant>>) {
   await post('/wms/doc/undo', { id: list[0].id })
 }
 
+test('of an order that has ended, what its work order drew in vain is the cost, and no longer in production', async () => {
+  const { plant, no, pick, report, deliver } = await openOrder()
+  const { post, get } = plant
+  await pick(100)
+  await report(50)
+  await deliver(0, { goods: [], close: true, confirmed: true })
+  const ends = async () => {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    return list.flatMap(({ code, end }: { code: string; end: number }) =>
+      /5001|6401/.test(code) ? [end] : [],
+    )
+  }
+  expect(await ends()).toEqual([800])
+  await post('/prod/wo/received', { no, confirmed: true })
+  expect(await ends()).toEqual([0, 800])
+})
+
 test('fewer hours than were told are less work on the goods that bear it', async () => {
   const { plant, no, pick, report, receive } = await openOrder()
   const { post, get } = plant

@@ -24,6 +24,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { dayOf, isSame } from '../../base/same-event'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { costMade } from '../../finance/ledger/later-costs'
+import { postRestOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
@@ -279,6 +280,8 @@ export const steps: Endpoints<StepsApi> = {
       }
       await followOrder(change, await WORKORDERS.put(change, { ...workOrder, inDone: true }))
       await costMade(change, no, dayOf(change))
+      // What it has drawn and made nothing of is the cost of an order that has ended.
+      await postRestOf(change, workOrder.order, dayOf(change))
       await audit(change, '不再入库', `${no} 余 ${exact(done - (receipt?.qty ?? 0))} ${unit}`)
       return {}
     },
