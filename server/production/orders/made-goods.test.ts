@@ -260,6 +260,26 @@ async function undraw({ post, get }: Awaited<ReturnType<typeof openPlant>>) {
   await post('/wms/doc/undo', { id: list[0].id })
 }
 
+test('goods that came back while they had cost nothing bear their part of what is drawn for them later', async () => {
+  const { plant, pick, report, receive, deliver } = await openOrder()
+  const { post, get } = plant
+  await pick(10)
+  await report(10)
+  await receive(10)
+  await deliver(10)
+  await undraw(plant)
+  const [{ no: order }] = await get('/wms/sent?sku=G-1')
+  const back = { kind: '入库', sku: 'G-1', wh: 'WH-02', qty: 4, loc: '', rel: '', by: '', order }
+  await post('/wms/doc/book', back)
+  const cost = async () => {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    return list.find(({ code }: { code: string }) => code === '6401')?.end
+  }
+  expect((await cost()) ?? 0).toBe(0)
+  await pick(10)
+  expect(await cost()).toBe(48)
+})
+
 test('of an order that has ended, what its work order drew in vain is the cost, and no longer in production', async () => {
   const { plant, no, pick, report, deliver } = await openOrder()
   const { post, get } = plant

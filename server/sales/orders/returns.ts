@@ -95,7 +95,7 @@ export const soldGoods: Hears['handedOut'] = {
     if (billed > 0)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    const goodsBack = { sku, wh, loc, unit, qty, paid: costOf('cost') || undefined, work: costOf('work') }
+    const goodsBack = { sku, wh, loc, unit, qty, paid: costOf('cost'), work: costOf('work') }
     const { lines } = await bookStock(change, [goodsBack], {
       ...soldBy(out),
       by,

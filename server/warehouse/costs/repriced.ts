@@ -56,8 +56,8 @@ export async function reprice(
     const borne = sum(taken, (each) => (each.record === record ? each.cents : 0))
     if (!borne) return 0
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
-    const cost = -sum(got, gainIn) - borne
-    return cost > 0 ? Math.round((gainIn(paper) * borne) / cost) : 0
+    const qty = -sum(got, (each) => each.moved)
+    return qty > 0 ? Math.round((moved * borne) / qty) : 0
   }
 
   for (const paper of papers) {
