@@ -36,6 +36,17 @@ export async function postRestOf(change: Posting, order: string, date?: string) 
   if (held) await postCost(change, order, held - (await heldByWork(change, order)), date)
 }
 
+/** An order that had ended goes on: what no goods have taken of its cost is in production again. */
+export async function takeBackRestOf(change: Posting, order: string) {
+  const sold = await change.sql<Costing>`select * from stock_docs
+    where company = ${change.session.company} and order_no = ${order} and reason = 'sold' and moved <> 0`
+  await takeBackCostOf(
+    change,
+    order,
+    (await costOf(change, SOLD_COST, order)) + Math.round(sum(sold, (paper) => gainOf(paper))),
+  )
+}
+
 /** So much of what its sales had cost, or all, is in production again. */
 export const takeBackCostOf = async (change: Posting, order: string, cents?: number, date?: string) =>
   postCost(change, order, -(cents ?? (await costOf(change, SOLD_COST, order))), date)

@@ -24,6 +24,7 @@ import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { takeBackRestOf } from '../../finance/ledger/sale-vouchers'
 import { calledAlike } from '../../warehouse/stock/moved-lately'
 import type { Booker } from '../../warehouse/stock/stock'
 import { weightOf } from '../../warehouse/stock/weights'
@@ -266,6 +267,7 @@ export async function reopen(change: InCompany, order: ChainOrder) {
   const status = !items.some(undoneOf) ? SO.made : isBegun ? SO.making : SO.taken
   const open = { ...order, items, amount, status }
   await storeOrder(change, open)
+  await takeBackRestOf(change, order.order_no)
   return open
 }
 
