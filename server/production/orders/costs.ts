@@ -135,13 +135,15 @@ const margins = reckonedFrom(
   async (reading) => {
     const [own, ofChain] = [await worked(reading), await chained(reading)]
     const { costs, unpriced } = await pickedCosts(reading)
+    const fees = await outsideFees(reading)
     // Production may have taken over what nobody had begun.
-    const begun = ofChain.filter(({ no, qty, operations }) => qty || operations || costs.get(no))
+    const begun = ofChain.filter(
+      ({ no, qty, operations }) => qty || operations || costs.get(no) || fees.get(no),
+    )
     const all = [...own, ...begun]
     const sharing = groupBy(all, lineServed)
     const { givenUp, fromStock } = await costsOfOrders(reading, all)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
-    const fees = await outsideFees(reading)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const made = all.map((workOrder): Dated => {
       const { no, prod, order, item, part, operations, at } = workOrder
