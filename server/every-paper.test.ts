@@ -5,6 +5,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { groupBy } from '../api/groups'
 import { sum, toYuan } from '../api/money'
+import { operationsCost } from '../api/production/orders/cost-rules'
 import { undeliveredOf } from '../api/sales/orders/rules'
 import { SO_STATES, WO_STATES } from '../api/sales/orders/states'
 import { OUTSIDE } from '../api/warehouse/wanted'
@@ -90,6 +91,7 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
     const paper = (kind: string, sku: string, qty: number, more = {}) =>
       post('/wms/doc/book', { ...PAPER, kind, sku, wh: wh(sku), qty, ...more })
 
+    let fees = 0
     const steps: Record<string, () => Promise<unknown>> = {
       order: () => order(),
       buy,
@@ -181,6 +183,25 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
         for (const { id, qty: ok } of list)
           await post('/qc/insp/submit', { id, ok_qty: `${ok}`, ng_qty: '0', defect_type: '', note: '' })
         return `${qty} of ${no}`
+      },
+      /** Others have worked for an order. */
+      async bill() {
+        const served = await inside(async (change) => [
+          ...(await WORKORDERS.all(change)).map(({ order, part }) => !part && order),
+          ...(await CHAIN_WORK.all(change)).map(({ order_no, part }) => !part && order_no),
+        ])
+        const { order_no } = any((await orders()).filter((each) => served.includes(each.order_no)))
+        const amount = 10 + random(500)
+        const number = `${50_000_000 + month * 1000 + log.length}`
+        await books.invoice(number, '宏光电镀', amount, 0, () => `order ${order_no}`, 'owed')
+        fees += amount
+        return `${order_no} ${amount}`
+      },
+      async hours() {
+        const { no, whole } = any(await inside((change) => WORKORDERS.all(change)))
+        const was = { stdH: 0, actH: 0, laborRate: 45, machRate: 0, ...whole }
+        await post('/prod/op/hours', { no, id: 0, was, now: { ...was, actH: 1 + random(5) } })
+        return no
       },
       async replace() {
         const { id, order_no } = any(await orders())
@@ -292,7 +313,11 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
           sum(papers, (each) =>
             each.order_no === order_no && reasons.includes(each.reason) ? gainOf(each) : 0,
           )
-        const held = -gained('issue', 'line', 'made', 'sale')
+        const [billed] = await inside(
+          ({ sql }) => sql<{ cents: number | null }>`select sum(debit) as cents from fin_lines
+            where company = ${company} and invoice <> 0 and code = '5001' and memo = ${order_no}`,
+        )
+        const held = Number(billed!.cents) - gained('issue', 'line', 'made', 'sale')
         const sold = -gained('sold')
         compare(`books of ${order_no}`, end('5001', order_no) + end('6401', order_no), held + sold)
         if (SO_STATES[status].open) compare(`sold of ${order_no}`, end('6401', order_no), sold)
@@ -328,17 +353,16 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
         isUnbooked(each.reason) && !each.order_no ? (each.moved < 0 ? 1 : -1) * (each.cost + each.work) : 0,
       )
       const bought = sum(papers, (each) => (each.reason === 'purchase' ? each.cost : 0))
-      const ownWork = await inside(async (change) => [
-        ...(await WORKORDERS.all(change)),
-        ...(await CHAIN_WORK.all(change)),
-      ])
-      const worked = sum(ownWork, ({ hours = {} }) => sum(Object.values(hours))) * 45
+      const ofChain = await inside((change) => CHAIN_WORK.all(change))
+      const worked =
+        sum(await inside((change) => WORKORDERS.all(change)), operationsCost) +
+        sum(ofChain, ({ hours = {} }) => sum(Object.values(hours))) * 45
       // What has cost nothing so far is estimated there.
       if (!papers.some(({ reason, cost }) => reason === 'issue' && !cost))
         compare(
           'profit',
           (total.material + total.operations + free + lost) * 100,
-          (bought + worked) * 100,
+          (bought + worked + fees) * 100,
           50,
         )
       expect(faults, told).toEqual([])
