@@ -21,6 +21,7 @@ await bench(
     await visit('fn=vFlowConfig')
     await page.click('button:has-text("请假申请")')
     await page.click('.tab:has-text("流程设计")')
+    await page.waitForSelector('.canvas')
 
     /** The times of 21 taps, each with its script and layout, on a card or button near the top. */
     const redraw = (...selectors: string[]) =>
@@ -31,6 +32,7 @@ await bench(
           const before = `${canvas.scrollHeight}${canvas.textContent}`
           const since = performance.now()
           document.querySelector<HTMLElement>(selectors[turn % selectors.length]!)!.click()
+          await new Promise((drawn) => setTimeout(drawn))
           const height = canvas.scrollHeight
           times.push(performance.now() - since)
           if (`${height}${canvas.textContent}` === before) throw new Error('the canvas did not change')
