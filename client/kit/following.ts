@@ -9,7 +9,13 @@ let due: ReturnType<typeof setTimeout> | undefined
 function drawNow() {
   clearTimeout(due)
   due = undefined
-  for (const draw of following) draw()
+  for (const draw of following)
+    try {
+      draw()
+    } catch (error) {
+      // A page whose record has gone doesn't keep the sheet over it from following.
+      reportError(error)
+    }
 }
 
 /** For what changes by itself: a second has passed, or a device has reported. What has been awaited goes on before that. */
