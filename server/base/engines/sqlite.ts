@@ -245,14 +245,32 @@ function readingFrom(connection: Sqlite.Database) {
 
 /** Each text is prepared once: a template's strings are the same object at every call. */
 function sqliteRows(connection: Sqlite.Database, prepare = (text: string) => connection.prepare(text)) {
-  const prepared = madeOnce((strings: TemplateStringsArray) => prepare(strings.join('?')))
+  const prepared = madeOnce((strings: TemplateStringsArray) => {
+    const statement = prepare(strings.join('?'))
+    return { statement, rowOf: rowMaker(statement.reader ? statement.raw().columns() : []) }
+  })
   return (template: TemplateStringsArray, given: Value[]): unknown[] => {
     const [strings, values] = written(template, given)
-    const statement = prepared(strings)
+    const { statement, rowOf } = prepared(strings)
     for (let i = 0; i < values.length; i++) if (typeof values[i] === 'boolean') values[i] = Number(values[i])
-    if (statement.reader) return statement.all(...values)
+    if (statement.reader) return (statement.all(...values) as unknown[][]).map(rowOf)
     statement.run(...values)
     return []
+  }
+}
+
+/**
+ * Makes a query's rows, in a fraction of the time that the driver takes. They are plain objects, but with a constructor of their
+ * own, from which Node.js learns how many fields they have.
+ */
+function rowMaker(columns: readonly { name: string }[]) {
+  const names = columns.map(({ name }) => name)
+  const Row = function () {} as unknown as new () => Record<string, unknown>
+  Row.prototype = Object.prototype
+  return (values: readonly unknown[]) => {
+    const row = new Row()
+    for (let i = 0; i < names.length; i++) row[names[i]!] = values[i]
+    return row
   }
 }
 
