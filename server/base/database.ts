@@ -2,6 +2,7 @@
  * The database as the back end sees it, whichever engine runs: SQLite in a file, or a PostgreSQL server.
  * `sql` is a tagged template: values travel apart from the text, so no input can become SQL.
  */
+import { madeOnce } from '../../api/made-once'
 import { statesWith } from '../../api/states'
 import { openPostgres } from './engines/postgres'
 import { openSqlite } from './engines/sqlite'
@@ -18,6 +19,9 @@ export const states = <State extends string, Meaning extends object>(
   table: Record<State, Meaning>,
   meaning: keyof Meaning,
 ) => new Names(statesWith(table, meaning))
+
+/** Whether a statement changes nothing. */
+export const onlyReads = madeOnce((text: TemplateStringsArray) => /^\s*select\b/i.test(text[0]!))
 
 export function openDatabase(settings: { url: string; folder: string }): Promise<Database> {
   return settings.url ? openPostgres(settings.url) : openSqlite(settings.folder)

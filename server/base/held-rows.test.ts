@@ -93,6 +93,6 @@ test('after a start, the first reader of a long list finds it in memory', async 
       values ('at work', 1, ${DEMO_COMPANY}, 'pc', '', '', 0, ${Date.now()})`
   })
   await readAhead(database)
-  const key = JSON.stringify([DEMO_COMPANY, 'picks', 'derived'])
+  const key = `${DEMO_COMPANY} picks derived`
   expect(memoryOf(withMemory(database))!.get(key)).toBeDefined()
 })

@@ -3,7 +3,7 @@
  * and takes in what has changed, so it answers what the database would, also beside other back ends.
  */
 import { getHeapStatistics } from 'node:v8'
-import type { Change, Database, Sql } from './database'
+import { type Change, type Database, onlyReads, type Sql } from './database'
 import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
 import { madeOnce } from '../../api/made-once'
@@ -140,6 +140,7 @@ interface Remembering {
   memory?: Memory
   /** A GET asks for a company's versions once, however many lists it reads. */
   versions?: Map<number, Promise<Map<string, number>>>
+  answers?: Map<string, Promise<unknown>>
   change?: InChange
 }
 
@@ -153,10 +154,16 @@ interface InChange {
   /** How many writes are under way, and how often one has begun. */
   writing: number
   begun: number
+  /** What was reckoned since the last statement that may have changed something. */
+  reports: Map<unknown, { company: number; report: Promise<unknown> }>
 }
 
 export const withMemory = (database: Database): Sql =>
-  Object.assign(checkingNumbers<Sql>(database.sql), { memory: memoryFor(database), versions: new Map() })
+  Object.assign(checkingNumbers<Sql>(database.sql), {
+    memory: memoryFor(database),
+    versions: new Map(),
+    answers: new Map(),
+  })
 
 export function withMemoryOfChange(database: Database, { sql, after }: Change): Sql {
   const change: InChange = {
@@ -166,17 +173,24 @@ export function withMemoryOfChange(database: Database, { sql, after }: Change): 
     rows: new Map(),
     writing: 0,
     begun: 0,
+    reports: new Map(),
   }
   after(() => {
     for (const [name, { held, origin }] of change.held)
       if (change.memory.isBehind(name, held.version)) change.memory.keep(name, held, origin)
   })
-  return Object.assign(checkingNumbers<Sql>(sql), { change })
+  const asked: Sql = (text, ...values) => {
+    // A new map, as what is being reckoned just now may miss the change.
+    if (change.reports.size && !onlyReads(text)) change.reports = new Map()
+    return sql(text, ...values)
+  }
+  return Object.assign(checkingNumbers<Sql>(asked), { change })
 }
 
 /** What a change knows; a job and an upgrade ask the database each time. */
-export const knownToChange = (sql: Sql & Remembering): Pick<InChange, 'versions' | 'rows'> | undefined =>
-  sql.change
+export const knownToChange = (
+  sql: Sql & Remembering,
+): Pick<InChange, 'versions' | 'rows' | 'reports'> | undefined => sql.change
 
 /** A change reads the same rows once. Whoever writes them puts them into `rows`, or takes them out. */
 export async function readOnce<Rows>(sql: Sql, id: string, read: () => Promise<Rows>) {
@@ -203,6 +217,17 @@ export async function whileWriting<Written>({ change }: Sql & Remembering, write
   }
 }
 
+/** What several parts of one GET ask for is read once. */
+export function inOneGet<Found>(
+  { answers }: Sql & Remembering,
+  name: string,
+  read: () => Promise<Found>,
+): Promise<Found> {
+  const found = (answers?.get(name) as Promise<Found> | undefined) ?? read()
+  answers?.set(name, found)
+  return found
+}
+
 /** Whatever else is kept for this database's readers can hang on it. */
 export const memoryOf = (sql: Sql & Remembering) => sql.memory
 
@@ -219,7 +244,7 @@ export function versionsOf({ memory, versions }: Sql & Remembering, company: num
  */
 export async function heldRows<Row>(sql: Sql & Remembering, origin: Origin<Row>) {
   const { company, list, part } = origin
-  const name = JSON.stringify([company, list, part])
+  const name = `${company} ${list} ${part}`
   const held = sql.memory
     ? await forReading(sql, name, origin)
     : sql.change && (await forChange(sql, name, origin))

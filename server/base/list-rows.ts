@@ -46,7 +46,7 @@ export type StoredRows = ReturnType<typeof storedRows>
 
 export function storedRows(name: string) {
   type Page = { place: number; data: string }
-  const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
+  const idOf = ({ session }: InCompany, key: Key) => `${session.company} ${name} ${key}`
 
   return {
     text: (reading: InCompany, key: Key) =>

@@ -1,7 +1,7 @@
 /** Reports over whole lists, which are reckoned again only when one of these has changed. */
 import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
-import { memoryOf, versionsOf } from './held-rows'
+import { knownToChange, memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
 import { madeOnce } from '../../api/made-once'
 
@@ -9,8 +9,8 @@ import { madeOnce } from '../../api/made-once'
 const MOST = 20
 
 /**
- * Makes a reader, whose answers are kept for GETs. Name every list that `reckon` reads; what it answers may depend on the
- * day, but on nobody's rights.
+ * Makes a reader, whose answers are kept for GETs, and in a change until it writes something. Name every list that `reckon`
+ * reads; what it answers may depend on the day, but on nobody's rights.
  */
 export function reckonedFrom<Report>(
   lists: readonly ListName[],
@@ -21,7 +21,7 @@ export function reckonedFrom<Report>(
   return async (reading: InCompany) => {
     const { company } = reading.session
     const memory = memoryOf(reading.sql)
-    if (!memory) return reckon(reading)
+    if (!memory) return inChange(reading, reckon)
     const kept = keptIn(memory)
     // The versions are read first, so what changes meanwhile is reckoned again the next time.
     const versions = await versionsOf(reading.sql, company)
@@ -33,4 +33,14 @@ export function reckonedFrom<Report>(
     for (const first of kept.keys()) if (kept.size > MOST) kept.delete(first)
     return report
   }
+}
+
+function inChange<Report>(reading: InCompany, reckon: (reading: InCompany) => Promise<Report>) {
+  const { company } = reading.session
+  const reports = knownToChange(reading.sql)?.reports
+  const known = reports?.get(reckon)
+  if (known?.company === company) return known.report as Promise<Report>
+  const report = reckon(reading)
+  reports?.set(reckon, { company, report })
+  return report
 }

@@ -6,7 +6,7 @@ import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
 import { DAY } from '../../api/times'
-import type { Change, Database, Sql } from './database'
+import { type Change, type Database, onlyReads, type Sql } from './database'
 import { pruning } from './jobs'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, type Outcome } from './replies'
@@ -74,7 +74,8 @@ export async function changeOnce(
       const outcome = await work(watched.change)
       // A POST that only reads may safely run again, and its answer may be large.
       if (!watched.hasChanged()) return { outcome, isStored: false }
-      if (!(await claim(change.sql, keyed, pack(outcome, keyed)))) throw new Error('The request was repeated')
+      // Fails where the request was repeated.
+      await change.sql`insert into answers (request, at, answer) values (${keyed.id}, ${Date.now()}, ${pack(outcome, keyed)})`
       return { outcome, isStored: true }
     })
     return isStored ? outcome : ((await storedAnswer(database, keyed)) ?? outcome)
@@ -91,7 +92,7 @@ function watch(change: Change) {
   const watched: Change = {
     ...change,
     sql(text, ...values) {
-      changed ||= !/^\s*select\b/i.test(text[0]!)
+      changed ||= !onlyReads(text)
       return change.sql(text, ...values)
     },
     after(effect) {

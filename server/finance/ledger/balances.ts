@@ -6,6 +6,7 @@ import {
   SUBJECTS,
 } from '../../../api/finance/ledger/subjects'
 import { dayText, thisMonth } from '../../../api/times'
+import { inOneGet } from '../../base/held-rows'
 import type { InCompany } from '../../base/lists'
 
 /** Cents. A balance above 0 stands on the debit side. */
@@ -32,7 +33,10 @@ export const isProfitOrLoss = (code: string) => code.startsWith('6')
  * Every subject of the chart is in the answer. Income, expenses and the year's profit begin each year at nothing: what
  * earlier years left in them stands in the retained profit.
  */
-export async function balancesOf({ sql, session: { company } }: InCompany, period: string) {
+export const balancesOf = (reading: InCompany, period: string) =>
+  inOneGet(reading.sql, `balances ${reading.session.company} ${period}`, () => balancesIn(reading, period))
+
+async function balancesIn({ sql, session: { company } }: InCompany, period: string) {
   const balances = new Map<SubjectCode, Balance>()
   for (const code of SUBJECT_CODES)
     balances.set(code, { open: 0, debit: 0, credit: 0, end: 0, cash_in: 0, cash_out: 0, closing: 0 })

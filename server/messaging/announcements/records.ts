@@ -9,7 +9,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import { type Sql, states, newId } from '../../base/database'
 import { refuse, audit } from '../../base/endpoints'
 import type { Hears } from '../../base/hears'
-import { memoryOf } from '../../base/held-rows'
+import { inOneGet } from '../../base/held-rows'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeeOf, employeesOf } from '../../org/employees'
@@ -161,20 +161,17 @@ export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(rea
 /** `works` is 1 if the caller works here. */
 type Unconfirmed = { data: string; works: number }
 
-/** What a GET has read already: the to-do board and the workbench's reminder ask in the same one. */
-const readInRequest = new WeakMap<Sql, Promise<Unconfirmed[]>>()
-
-function unconfirmedRows({ sql, session: { company, user } }: Acting) {
-  const rows =
-    readInRequest.get(sql) ??
-    sql<Unconfirmed>`
+/** The to-do board and the workbench's reminder ask in the same GET. */
+const unconfirmedRows = ({ sql, session: { company, user } }: Acting) =>
+  inOneGet(
+    sql,
+    'unconfirmed announcements',
+    () => sql<Unconfirmed>`
       select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
       where a.company = ${company} and a.need_read = 1 and a.st in ${PUBLISHED} and a.id not in (
         select announcement from announcement_reads where company = ${company} and user_id = ${user})
-      order by a.id desc`
-  if (memoryOf(sql)) readInRequest.set(sql, rows)
-  return rows
-}
+      order by a.id desc`,
+  )
 
 /** Of those, what addresses the caller. */
 export async function unconfirmedByCaller(reading: Acting) {
