@@ -54,7 +54,7 @@ export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
 }
 
 /** Where there are prices, costs and amounts. Who may see none of these modules sees no prices either. */
-const PRICED = ['erp', 'wms', 'fin', 'mes', 'chain'] as const
+const PRICED = ['erp.view', 'wms.view', 'fin.view', 'mes.view', 'chain.view'] as const
 
 /** A member's rights, by what is known of them. `perms` are those of the role that the company has given them, if any. */
 export function holderOf({
@@ -72,7 +72,7 @@ export function holderOf({
   const own: Permission[] | null = typeof perms === 'string' ? JSON.parse(perms) : perms
   const holder = { role, owner: Boolean(owner), perms: own ?? ROLE_PERMS[role], hasOwnRole: own !== null }
   const isTrusted = role === 'admin' || Boolean(see_price)
-  return { ...holder, seesPrices: isTrusted && PRICED.some((module) => holds(holder, `${module}.view`)) }
+  return { ...holder, seesPrices: isTrusted && PRICED.some((permission) => holds(holder, permission)) }
 }
 
 export function mayUse(holder: Holder, right: Right): boolean {

@@ -15,14 +15,18 @@ export function timeText(at = Date.now()) {
   return lastTime
 }
 
-/** The day that was asked for last, and its text: whoever compares a long list with today asks for each row. */
-let [lastDay, lastText] = [NaN, '']
+/** The texts of the last days that were asked for: whoever compares a long list with today asks for each row. */
+const dayTexts = new Map<number, string>()
 
 /** YYYY-MM-DD of today, or of the day so many days later. */
 export function dayText(days = 0, from = Date.now()) {
   const day = Math.floor((from + days * DAY + 8 * HOUR) / DAY)
-  if (day !== lastDay) [lastText, lastDay] = [new Date(day * DAY).toISOString().slice(0, 10), day]
-  return lastText
+  const known = dayTexts.get(day)
+  if (known) return known
+  const text = new Date(day * DAY).toISOString().slice(0, 10)
+  if (dayTexts.size > 1000) dayTexts.clear()
+  dayTexts.set(day, text)
+  return text
 }
 
 /** The instant at which today began, or the day so many days later. */
@@ -85,7 +89,8 @@ export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(mon
 
 export function monthBefore(month: string, months = 1) {
   const [year, number] = month.split('-').map(Number)
-  return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
+  const count = year! * 12 + number! - 1 - months
+  return `${Math.floor(count / 12)}-${String((count % 12) + 1).padStart(2, '0')}`
 }
 
 /** How many months `to` lies after `from`; NaN where one is no month. */

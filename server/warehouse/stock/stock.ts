@@ -63,13 +63,14 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (isBack) await takeBack(change, replaced, movement)
   const booked: Booked[] = []
   const no = movement.no ?? (log && lines.length ? await documentNumber(change) : '')
+  const numbered = { ...movement, no }
   const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
   for (const [at, line] of lines.entries()) {
     // What has moved for another order already, and is the same, isn't moved again.
     const stands = there.has(line.sku) && { qty: 0, batch: undefined }
     const batched = line.batched ?? (isBack && replaced.some(({ sku }) => sku === line.sku))
     const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
-    booked.push(await bookLine(change, own, { ...movement, no }))
+    booked.push(await bookLine(change, own, numbered))
   }
   if (replaced.length && !isBack) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, { ...movement, place })
@@ -80,7 +81,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     for (const each of booked) {
       // What has come back bears its bill from there on.
       const own = movement.as === 'outside' ? { ...each, place } : each
-      each.doc = await logMove(change, own, booked, { ...movement, no, entered })
+      each.doc = await logMove(change, own, booked, numbered, entered)
       if (!each.doc || post !== postPurchase) continue
       const bought = { id: each.doc, vid, sku: each.row!.sku, owed: toCents(-each.cost!) }
       const invoiced = await noteDelivery(change, bought, { party: { id: vid, name: vendor }, summary, date })
@@ -102,12 +103,12 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (record && (movement.as === 'issue' || movement.as === 'line'))
     await costMade(change, record, date ?? dayOf(change))
   if (order) await postRestOf(change, order, date)
-  if (!stays) await tellGoodsLeft(change, booked, { ...movement, no })
+  if (!stays) await tellGoodsLeft(change, booked, numbered)
   // Nobody has waited for what the demonstration begins with.
   if (!stays && !movement.undoes && movement.as !== 'opening') await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
-  if (log && !movement.keeperKnows) await tellKeepers(change, handed, { ...movement, no })
+  if (log && !movement.keeperKnows) await tellKeepers(change, handed, numbered)
   return { lines: booked, vno: voucher?.vno, replaced: replaced.map(({ undo }) => undo) }
 }
 
@@ -116,18 +117,11 @@ async function logMove(
   change: Booker,
   { row, moved, converted, cost = 0, work = 0, priced, place }: Booked,
   booked: readonly Booked[],
-  {
-    as,
-    no = '',
-    order = '',
-    serves,
-    shipment,
-    record = shipment ?? serves?.no ?? '',
-    entered,
-    ...movement
-  }: Movement & { entered?: Entered },
+  movement: Movement,
+  entered: Entered | undefined,
 ) {
   if (!row || !moved) return undefined
+  const { as, no = '', order = '', serves, shipment, record = shipment ?? serves?.no ?? '' } = movement
   const { log }: Move = MOVES[as]
   const isSeen = log && !isBookedByStore(row, moved, booked)
   const costs = { cost: Math.abs(cost), work: Math.abs(work) }
@@ -172,7 +166,8 @@ async function bookLine(
 ): Promise<Booked> {
   const { sku, wh, short, batch, wo, version } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
-  const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
+  const { stays, uses: isUse }: Move = MOVES[movement.as]
+  const { uses = isUse } = movement
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = line.qty < 0 && wh !== LINE_STORE && !stays && !line.batched
   const [rows, condition] = await Promise.all([
