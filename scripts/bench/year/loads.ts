@@ -3,9 +3,9 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { SCREEN_NAMES } from '../../screen-names.mjs'
 
-/** A screen in the built table: its name, its module, and the places of all its files in the chunk's list. */
-const SCREEN =
-  /(\w+):\(\)=>[\w$]+\(\(\)=>import\(`\.\/([^`]+)`\)(?:\.then\([^)]*\))?,(?:__vite__mapDeps\()?\[([\d,]*)\]/g
+/** Screens in the built table: the name of one, their module, the places of all its files in the chunk's list, and the names of several. */
+const SCREENS =
+  /(?:(\w+):|[\w$]+\()\(\)=>[\w$]+\(\(\)=>import\(`\.\/([^`]+)`\)(?:\.then\([^)]*\))?,(?:__vite__mapDeps\()?\[([\d,]*)\]\)+(?:,`([\w ]+)`)?/g
 /** The workbenches lie in the table's own chunk. */
 const WITH_TABLE = /(\w+):\(\)=>[\w$]+\(\(\)=>Promise\.resolve\(\)/g
 
@@ -19,10 +19,10 @@ export function furtherLoads(built: string) {
   const table = withTable.find((file) => /subsystems-.*\.js$/.test(file))!
   const listed = filesIn(read(table).split('\n')[0]!)
   const screens = new Map(
-    [...read(table).matchAll(SCREEN)].map(([, name, module, places]) => [
-      name!,
-      new Set([`assets/${module}`, ...(places!.match(/\d+/g) ?? []).map((place) => listed[Number(place)]!)]),
-    ]),
+    [...read(table).matchAll(SCREENS)].flatMap(([, name, module, places, names = name!]) => {
+      const files = (places!.match(/\d+/g) ?? []).map((place) => listed[Number(place)]!)
+      return names.split(' ').map((each) => [each, new Set([`assets/${module}`, ...files])] as const)
+    }),
   )
   for (const [, name] of read(table).matchAll(WITH_TABLE)) screens.set(name!, new Set([table]))
   const unread = SCREEN_NAMES.filter((name) => !screens.has(name))

@@ -23,7 +23,7 @@ import { isOwn, contentsRestored, type Message, MESSAGES, openMessages } from '.
 import { loadListedWords } from '../screening/listed-words'
 import { remindUnread } from '../receipts/readers'
 import { isSendKey } from './send-key'
-import { chooseMention, pickFiles, sendCode, sendPlace, sendText, setDraft } from './sending'
+import { chooseMention, pickFiles, sendPlace, sendText, setDraft } from './sending'
 import { holdToSpeak } from '../voice/recording'
 import './chat.css'
 import '../voice/voice.css'
@@ -310,7 +310,7 @@ export function openTools(chat: Chat) {
         tool('🎬', '视频', () => pickFiles(chat, 'video')),
         tool('📎', '文件', () => pickFiles(chat, 'file')),
         tool('📍', '位置', () => sendPlace(chat)),
-        tool('</>', '代码', () => sendCode(chat)),
+        tool('</>', '代码', async () => (await import('./code')).sendCode(chat)),
         tool('@', '提醒', () => chooseMention(chat)),
       ])
     },

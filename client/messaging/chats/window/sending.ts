@@ -3,7 +3,6 @@ import { drawAgain } from '../../../kit/following'
 import { askText, menu, say } from '../../../kit/dialogs'
 import { fmtSize } from '../../../kit/file-kinds'
 import { chooseFiles } from '../../../kit/files'
-import { field, form } from '../../../kit/form'
 import { copyText } from '../../../kit/links'
 import { toast } from '../../../kit/page'
 import { locate } from '../../../kit/position'
@@ -70,18 +69,6 @@ export function chooseMention(chat: Chat) {
 function insertAt(chat: Chat, name: string) {
   setDraft(chat, `${chat.draft ?? ''}@${name} `)
   document.querySelector<HTMLElement>('.chat textarea')?.focus()
-}
-
-/** Asks for the code in a field that keeps its line breaks. */
-export function sendCode(chat: Chat) {
-  const code = form({
-    text: field.text('粘贴代码内容', { lines: 8, as: 'code', required: true }),
-    lang: field.text('语言标记（可留空）', { value: 'js', max: 50 }),
-  })
-  code.sheet('代码', '发送', ({ lang, text }, box) => {
-    send(chat, { code: { lang: lang || 'code', text } })
-    box.close()
-  })
 }
 
 export function copyCode({ code }: Message) {
