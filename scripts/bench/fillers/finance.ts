@@ -1,4 +1,7 @@
-/** 100,000 voucher lines a year, all booked through the ledger's one door. One voucher of eleven is entered by hand. */
+/**
+ * 100,000 voucher lines a year, all booked through the ledger's one door. One voucher of eleven is entered by hand, and tells nobody's
+ * name.
+ */
 import { SUBJECT_CODES } from '../../../api/finance/ledger/subjects'
 import type { Acting } from '../../../server/base/lists'
 import { postVoucher } from '../../../server/finance/ledger/vouchers'
@@ -14,6 +17,8 @@ export async function fillLedger(change: Acting, years = 2) {
       { code: '1002', credit: 10_000 + i },
       { code: '2202', credit: 1300 },
     ]
-    await postVoucher(change, { source: i % 11 ? 'sale' : 'manual', date: day, summary: `凭证 ${i}`, lines })
+    const posted = { date: day, summary: `凭证 ${i}`, lines }
+    const party = { id: `S9${i % 50}`, name: `供应商 ${i % 50}` }
+    await postVoucher(change, i % 11 ? { ...posted, source: 'sale', party } : { ...posted, source: 'manual' })
   }
 }

@@ -51,7 +51,7 @@ export async function costOrders(change: Posting, lines: readonly VoucherLine[],
   for (const order of new Set(lines.map(({ code, memo }) => (code === IN_WORK && memo) || ''))) {
     if (!order) continue
     const works = await change.sql<{ record: string }>`select distinct record from stock_docs
-      where company = ${change.session.company} and order_no = ${order} and reason = 'made'`
+      where company = ${change.session.company} and order_no = ${order} and order_no <> '' and reason = 'made'`
     for (const { record } of works) await costMade(change, record, date)
     await postRestOf(change, order, date)
     // Its profit is reckoned again.

@@ -67,34 +67,47 @@ export async function whoIsOn(reading: InCompany, code: SubjectCode, told: reado
   const { sql, session } = reading
   const [records = [], ...others] = await namesOn(reading, code)
   const byId = new Map<string, Party>()
-  for (const same of groupBy(records, ({ name }) => foldedName(name)).values()) {
+  const recorded = new Map<string, Party>()
+  for (const [called, same] of groupBy(records, ({ name }) => foldedName(name))) {
     const party = { name: same[0]!.name, ids: same.map(({ id }) => id) }
+    recorded.set(called, party)
     for (const id of party.ids) byId.set(id, party)
   }
-  const known = new Map<string, Party>()
+  const known = new Names<Party>()
   /** Nobody where several firms are called so. */
-  const inShort = new Map<string, Party | undefined>()
-  const learn = (name: string, party?: Party) => {
-    const called = foldedName(name)
+  const inShort = new Names<Party | undefined>()
+  const learn = (called: string, party?: Party) => {
     if (!called || !party || known.has(called)) return
     known.set(called, party)
     const short = SHORT.exec(called)?.groups!.short ?? called
     inShort.set(short, inShort.has(short) && inShort.get(short) !== party ? undefined : party)
   }
-  for (const { id, name } of [told, records, ...others].flat()) learn(name, byId.get(id))
+  for (const { id, name } of told) learn(foldedName(name), byId.get(id))
+  for (const [called, party] of recorded) learn(called, party)
+  for (const { id, name } of others.flat()) learn(foldedName(name), byId.get(id))
 
   const booked = await sql<{ name: string }>`
     select who as name from fin_lines where company = ${session.company} and code = ${code} and party = '' and who <> ''
     union select who from fin_opening_parties where company = ${session.company} and code = ${code}`
   const called = (name: string) => meant(name, known, isName) ?? inShort.get(foldedName(name))
   const strangers = booked.filter(({ name }) => !called(name))
-  for (const { name } of strangers) learn(name, { name, ids: [] })
+  for (const { name } of strangers) learn(foldedName(name), { name, ids: [] })
   return {
     known,
     /** By the record's id, where there is one. Whom nobody knows is a stranger of that name. */
     named: (name: string, id = ''): Party => byId.get(id) ?? called(name) ?? { name, ids: [] },
     toldOf: (summary: string) =>
       meant(summary, known, isSummary) ?? meant(summary, inShort, isSummary, AFTER_VERB),
+  }
+}
+
+/** Knows how its names begin, so that most places of a text need no further look. */
+class Names<Named> extends Map<string, Named> {
+  readonly begins = new Set<string>()
+
+  override set(name: string, named: Named) {
+    this.begins.add(name[0]!)
+    return super.set(name, named)
   }
 }
 
@@ -117,7 +130,7 @@ const LONGEST = 60
 /** The only one of whom a name stands in the text. What comes before or after it may tell of another firm. */
 function meant(
   text: string,
-  known: ReadonlyMap<string, Party | undefined>,
+  known: Names<Party | undefined>,
   mayFollow: (after: string) => boolean,
   before = /^/,
 ) {
@@ -125,13 +138,15 @@ function meant(
   const whole = known.get(folded)
   if (whole) return whole
   const found: { called: string; party: Party }[] = []
-  for (let start = 0; start < folded.length; start++)
+  for (let start = 0; start < folded.length; start++) {
+    if (!known.begins.has(folded[start]!)) continue
     for (let end = start + 1; end <= Math.min(folded.length, start + LONGEST); end++) {
       const called = folded.slice(start, end)
       const party = known.get(called)
       if (party && before.test(folded.slice(0, start)) && mayFollow(folded.slice(end)))
         found.push({ called, party })
     }
+  }
   // A short name may be a part of a longer one.
   const [longest] = found.toSorted((one, other) => other.called.length - one.called.length)
   const isThey = ({ called, party }: (typeof found)[number]) =>

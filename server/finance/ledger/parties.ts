@@ -36,11 +36,12 @@ export async function balancesByParty(
 ) {
   const { sql, session } = reading
   type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & Record<'party' | 'who' | 'summary', string>
+  // With `|| ''`, the database takes the index of this account, and not that of the months.
   const rows = await sql<Row>`
     select party, who, '' as summary, sum(case when period < ${period} then debit - credit else 0 end) as open,
       sum(case when period = ${period} then debit else 0 end) as debit,
       sum(case when period = ${period} then credit else 0 end) as credit
-    from fin_lines where company = ${session.company} and code = ${code} and who <> '' and period <= ${period}
+    from fin_lines where company = ${session.company} and code = ${code} and who <> '' and period || '' <= ${period}
     group by party, who
     union all select '', who, '', debit - credit, 0, 0 from fin_opening_parties
       where company = ${session.company} and code = ${code}
@@ -146,9 +147,9 @@ export async function differencesByCustomer(reading: InCompany) {
       and received < amount - coalesce(unsold, 0) group by party union all select '', customer, sum(amount - received), max(bill_date)
     from receivables where company = ${session.company} and received < amount and party = '' group by customer`
   const found = new Map<string, Difference>()
-  for (const [folded, { name, ids, end }] of await balancesByParty(reading, RECEIVABLE))
-    found.set(folded, { party: ids[0] ?? '', name, missing: -end })
   const whoIs = await whoIsOn(reading, RECEIVABLE)
+  for (const [folded, { name, ids, end }] of await balancesByParty(reading, RECEIVABLE, undefined, whoIs))
+    found.set(folded, { party: ids[0] ?? '', name, missing: -end })
   for (const { party, customer, cents, day } of bills) {
     const { name } = whoIs.named(customer, party)
     const { missing = 0 } = found.get(foldedName(name)) ?? {}

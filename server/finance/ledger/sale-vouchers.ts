@@ -24,7 +24,7 @@ export const postTurnover = (change: Posting, sale: Event) =>
 /** What has left for an order is billed, and becomes the cost of the sale: just what its papers say. */
 export async function postCostOfBilled(change: Posting, order: string) {
   const papers = await change.sql<Costing>`update stock_docs set reason = 'sold'
-    where company = ${change.session.company} and order_no = ${order} and reason = 'sale' returning *`
+    where company = ${change.session.company} and order_no = ${order} and order_no <> '' and reason = 'sale' returning *`
   await postCost(change, order, -Math.round(sum(papers, (paper) => (paper.moved ? gainOf(paper) : 0))))
 }
 
@@ -39,7 +39,8 @@ export async function postRestOf(change: Posting, order: string, date?: string) 
 /** An order that had ended goes on: what no goods have taken of its cost is in production again. */
 export async function takeBackRestOf(change: Posting, order: string) {
   const sold = await change.sql<Costing>`select * from stock_docs
-    where company = ${change.session.company} and order_no = ${order} and reason = 'sold' and moved <> 0`
+    where company = ${change.session.company} and order_no = ${order} and order_no <> '' and reason = 'sold'
+      and moved <> 0`
   await takeBackCostOf(
     change,
     order,
@@ -67,7 +68,7 @@ export const heldInWork = (reading: InCompany, order: string) => costOf(reading,
 
 async function costOf({ sql, session }: InCompany, code: SubjectCode, memo: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
-    where company = ${session.company} and code = ${code} and memo = ${memo}`
+    where company = ${session.company} and code = ${code} and code <> '2221' and memo = ${memo} and memo <> ''`
   return sum(lines, ({ cents }) => cents)
 }
 

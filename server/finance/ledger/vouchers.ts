@@ -18,11 +18,12 @@ import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-d
 import { type Booked, namesIn, type Twin, twinKey, twinOf } from './same-voucher'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
-export const voucherTables = madeIn(
-  8,
-  // Who entered a voucher, by which request, and which records it names, tell whether another one books the same. Lines name
-  // their `invoice`, since one voucher may book many, of which one may leave it again.
-  `create table fin_vouchers (
+export const voucherTables = [
+  ...madeIn(
+    8,
+    // Who entered a voucher, by which request, and which records it names, tell whether another one books the same. Lines name
+    // their `invoice`, since one voucher may book many, of which one may leave it again.
+    `create table fin_vouchers (
     company bigint not null, id bigint not null, vno text not null, period text not null, vdate text not null,
     source text not null, source_key text, summary text not null, attach bigint not null,
     by_id bigint not null default 0, by_name text not null default '', road text not null default '',
@@ -38,19 +39,23 @@ export const voucherTables = madeIn(
   create table fin_totals (
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
-  // An index for one account serves only queries that have its number in their text, not as a value.
-  `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
-  `create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
-  `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
-  // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
-  `create table fin_alike (
+    // An index for one account serves only queries that have its number in their text, not as a value.
+    `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
+    `create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
+    `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
+    // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
+    `create table fin_alike (
     company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
-  // What the company owes nobody knows whom.
-  `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
-  `drop index fin_lines_unnamed;
+    // What the company owes nobody knows whom.
+    `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
+    `drop index fin_lines_unnamed;
   create index fin_lines_unnamed on fin_lines (company, code, period, voucher, debit, credit)
     where who = '' and code in ('1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241')`,
-)
+  ),
+  // An index for some lines serves only queries that say so, too. Those on taxes have one of their own.
+  `drop index fin_lines_by_order;
+  create index fin_lines_by_order on fin_lines (company, memo, code) where memo <> '' and code <> '2221'`,
+]
 
 export interface Posted {
   id: number

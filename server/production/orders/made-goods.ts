@@ -110,8 +110,8 @@ async function needsByRouting(reading: InCompany, work: WorkOrder) {
 export async function heldByWork({ sql, session }: InCompany, order: string) {
   const papers = await sql<{ record: string; cost: number }>`
     select record, sum(case when moved < 0 then cost else -cost end) as cost from stock_docs
-    where company = ${session.company} and order_no = ${order} and reason in ('issue', 'line', 'made') and moved <> 0
-      and record <> '' group by record`
+    where company = ${session.company} and order_no = ${order} and order_no <> '' and reason in ('issue', 'line', 'made')
+      and moved <> 0 and record <> '' group by record`
   let cents = 0
   for (const { record, cost } of papers) {
     const work = await eitherWorkOrder({ sql, session }, record)
@@ -125,12 +125,13 @@ export async function heldByWork({ sql, session }: InCompany, order: string) {
  * before made goods had a cost of their own.
  */
 export async function madeWithoutCost({ sql, session: { company } }: InCompany) {
-  const rows = await sql<{ name: string }>`select distinct mat as name from stock_docs as made
-    where company = ${company} and reason = 'made' and moved > 0 and cost = 0
-      and exists (select 1 from stock_values as held
-        where held.company = made.company and held.sku = made.sku and qty > 0 and cents = 0)
+  // Few goods cost nothing, so it begins with these. The reasons are those of an index.
+  const rows = await sql<{ name: string }>`select distinct mat as name
+    from stock_values as held cross join stock_docs as made
+    where held.company = ${company} and held.qty > 0 and held.cents = 0
+      and made.company = held.company and made.sku = held.sku and made.reason = 'made' and made.moved > 0 and made.cost = 0
       and exists (select 1 from stock_docs as drawn where drawn.company = made.company and drawn.record = made.record
-        and drawn.reason in ('issue', 'line') and drawn.moved < 0 and drawn.cost > 0)
+        and drawn.reason in ('issue', 'line', 'made') and drawn.reason <> 'made' and drawn.moved < 0 and drawn.cost > 0)
     order by mat`
   return rows.map(({ name }) => name)
 }

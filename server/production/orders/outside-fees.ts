@@ -14,7 +14,7 @@ const chained = CHAIN_WORK.derived(({ wo_no: no, order_no: order, part, qty }) =
 export async function outsideFees(reading: InCompany, only = '') {
   const fees = await reading.sql<{ order: string; cents: number }>`
     select memo as "order", sum(debit - credit) as cents from fin_lines
-    where company = ${reading.session.company} and code = '5001' and invoice <> 0
+    where company = ${reading.session.company} and code = '5001' and code <> '2221' and invoice <> 0
       and memo <> '' and (${only} = '' or memo = ${only}) group by memo`
   const shares = new Map<string, number>()
   if (!fees.length) return shares

@@ -18,6 +18,7 @@ import { CHAIN_ORDERS, CHAIN_WORK, SHIPMENTS } from './records'
 export const costsOfMadeGoods: Upgrade = async (change) => {
   const { sql, session } = change
   const { company } = session
+  // What names all reasons of an index is found by it.
   await sql`update stock_docs set reason = 'made' where company = ${company} and reason = 'issue' and moved > 0
     and (undo like 'finish %' or undo like 'made %')`
   // What others bear of a work order's cost stood with it, and with the line of its order.
@@ -25,8 +26,10 @@ export const costsOfMadeGoods: Upgrade = async (change) => {
   type Lost = NonNullable<OrderLine['lostBy']>[number] & { cents?: number; work?: number }
   const giveUp = ({ no, order }: Maker, yuan: number) =>
     sql`update stock_docs set order_no = ${order}, work = ${yuan} * moved / (select sum(moved) from stock_docs as own
-          where own.company = ${company} and own.record = ${no} and own.reason = 'made' and own.moved > 0)
-      where company = ${company} and record = ${no} and reason = 'made' and moved > 0`
+          where own.company = ${company} and own.record = ${no} and own.reason = 'made' and own.moved > 0
+            and own.reason in ('issue', 'line', 'made'))
+      where company = ${company} and record = ${no} and reason = 'made' and moved > 0
+        and reason in ('issue', 'line', 'made')`
   const makers: Maker[] = [
     ...(await WORKORDERS.all(change)),
     ...(await CHAIN_WORK.all(change)).map((work) => ({ ...work, no: work.wo_no, order: work.order_no })),
@@ -39,7 +42,7 @@ export const costsOfMadeGoods: Upgrade = async (change) => {
       if (!given || !maker) continue
       await giveUp(maker, given)
       await sql`update stock_docs set work = -cost
-        where company = ${company} and order_no = ${order_no} and reason in ('sale', 'sold')`
+        where company = ${company} and order_no = ${order_no} and order_no <> '' and reason in ('sale', 'sold')`
     }
   for (const { id, order_no, own } of await CHAIN_ORDERS.open(change)) {
     const works = [
@@ -54,7 +57,7 @@ export const costsOfMadeGoods: Upgrade = async (change) => {
     await takeBackCostOf(change, order_no)
     for (const no of works) {
       await sql`update stock_docs set order_no = ${order_no}
-        where company = ${company} and record = ${no} and reason = 'made'`
+        where company = ${company} and record = ${no} and reason = 'made' and reason in ('issue', 'line', 'made')`
       await costMade(change, no, dayText())
     }
   }

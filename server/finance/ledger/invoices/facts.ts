@@ -26,7 +26,7 @@ import { VENDORS } from '../../../warehouse/masters/vendors'
 import { costsOf } from '../../expenses/claims'
 import { itemCalled } from '../../expenses/payouts'
 import { assetsToInvoice } from '../assets/purchases'
-import { claimKey, registered } from './invoices'
+import { bookedLately, claimKey } from './invoices'
 import { whoIsOn } from '../names'
 import { balancesByParty } from '../parties'
 import type { StoredLine, VoucherLine } from '../voucher-draft'
@@ -202,7 +202,7 @@ async function sellersOf(
   const paid = new Set((await receiptsPaid(reading)).flat())
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
   const worked = await workedOn(reading)
-  const before = groupBy(await registered(reading, { newest: 4000 }), (invoice) => foldedName(invoice.seller))
+  const before = groupBy(await bookedLately(reading), (invoice) => foldedName(invoice.seller))
   const unclear = entries.filter(({ bookedOn, text }) => !bookedOn && !whoIs.toldOf(text))
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
@@ -233,7 +233,7 @@ async function sellersOf(
         ...entries.filter(({ text, bookedOn }) => bookedOn && isThey(text)),
       ],
       works,
-      expenses: earlier.flatMap(({ expense_id, category }) => (expense_id ? category : [])),
+      expenses: earlier.map(({ category }) => category),
       awaits: ordered.some(({ vendor }) => whoIs.named(vendor).name === name),
       days: daysOfTerm(vendors.find(({ id }) => ids.includes(id))?.term || '现款'),
     })

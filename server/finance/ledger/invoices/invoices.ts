@@ -280,6 +280,13 @@ export async function registered(
   })
 }
 
+/** The newest ones that have a voucher. */
+export async function bookedLately({ sql, session }: InCompany) {
+  const rows = await sql<Stored>`select voucher, data from fin_invoices
+    where company = ${session.company} and voucher > 0 order by id desc limit 4000`
+  return rows.map(fromRow)
+}
+
 /** Those without a voucher of their own. */
 export const openInvoices = (reading: InCompany) => registered(reading, { booked: 0 })
 

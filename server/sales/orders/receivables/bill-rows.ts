@@ -19,10 +19,11 @@ import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { addToTotals } from '../records'
 
-export const receivableTables = madeIn(
-  7,
-  // By who typed a bill, and when, the same entry on another screen is recognised.
-  `create table receivables (
+export const receivableTables = [
+  ...madeIn(
+    7,
+    // By who typed a bill, and when, the same entry on another screen is recognised.
+    `create table receivables (
     company bigint not null, id bigint not null, party text not null, customer text not null,
     amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
     order_no text not null, invoice_no text not null, bill_date text not null, due_date text not null,
@@ -30,12 +31,14 @@ export const receivableTables = madeIn(
     unsold bigint, typed bigint not null default 0, primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
-  // The ages are read from this index alone, however many bills are settled.
-  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
+    // The ages are read from this index alone, however many bills are settled.
+    `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received, unsold)
     where received < amount`,
-  // The workbench counts by this index alone what is overdue.
-  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
-)
+    // The workbench counts by this index alone what is overdue.
+    `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
+  ),
+  `create index receivables_unbooked on receivables (company, bill_date) where voucher = 0 and unsold is null`,
+]
 
 /** A row of the table. Amounts are cents. */
 export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
@@ -119,7 +122,7 @@ export const billsOfOrder = (
 export async function unbookedBills(reading: InCompany) {
   const { sql, session } = reading
   return sql<Bill>`select * from receivables where company = ${session.company} and unsold is null and voucher = 0
-    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} order by bill_date, id`
+    and bill_date >= ${await openedIn(reading)} order by bill_date, id`
 }
 
 export const billLabel = ({ customer, order_no, amount }: Bill) =>

@@ -182,7 +182,9 @@ export async function lowerBills(
 export async function saleOf({ sql, session }: InCompany, { id, voucher }: Pick<Bill, 'id' | 'voucher'>) {
   type Sale = { id: number } & Record<'vno' | 'day' | 'source_key', string>
   const [sale] = await sql<Sale>`select id, vno, vdate as day, source_key from fin_vouchers
-    where company = ${session.company} and (source_key = ${saleKey(id)} or id = ${voucher}) order by id limit 1`
+    where company = ${session.company} and id in (${voucher}, (
+      select id from fin_vouchers where company = ${session.company} and source_key = ${saleKey(id)}))
+    order by id limit 1`
   return sale
 }
 
