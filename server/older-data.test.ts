@@ -131,3 +131,17 @@ test('upgrades change only what they are there for', async () => {
   expect([...fields].sort()).toEqual(renewed)
   await app.close()
 })
+
+onSqlite('an older database gets the columns and indexes of a new one', async () => {
+  async function layoutOf({ sql }: Database) {
+    const columns = await sql<{ found: string }>`
+      select t.name || ' ' || c.name as found from sqlite_master t join pragma_table_info(t.name) c
+      where t.type = 'table'`
+    const indexes = await sql<{
+      found: string
+    }>`select sql as found from sqlite_master where type = 'index' and sql <> ''`
+    return [...columns, ...indexes].map(({ found }) => found.replace(/\s+/g, ' ').toLowerCase()).sort()
+  }
+  const [older, made] = [await openTestApp(await olderData()), await openTestApp()]
+  expect(await layoutOf(older.database)).toEqual(await layoutOf(made.database))
+})

@@ -138,10 +138,9 @@ const memoryFor = madeOnce((database: Database) => new Memory(database))
 /** The `sql` of one GET, or of one change. */
 interface Remembering {
   memory?: Memory
-  /** A GET asks for a company's versions once, however many lists it reads. */
-  versions?: Map<number, Promise<Map<string, number>>>
-  answers?: Map<string, Promise<unknown>>
   change?: InChange
+  /** What it has asked for, until it writes something. */
+  answers?: Map<string, Promise<unknown>>
 }
 
 /** What a change has read, with what it has written itself. Others may have it once the change stands. */
@@ -154,16 +153,10 @@ interface InChange {
   /** How many writes are under way, and how often one has begun. */
   writing: number
   begun: number
-  /** What was reckoned since the last statement that may have changed something. */
-  reports: Map<unknown, { company: number; report: Promise<unknown> }>
 }
 
 export const withMemory = (database: Database): Sql =>
-  Object.assign(checkingNumbers<Sql>(database.sql), {
-    memory: memoryFor(database),
-    versions: new Map(),
-    answers: new Map(),
-  })
+  Object.assign(checkingNumbers<Sql>(database.sql), { memory: memoryFor(database), answers: new Map() })
 
 export function withMemoryOfChange(database: Database, { sql, after }: Change): Sql {
   const change: InChange = {
@@ -173,24 +166,23 @@ export function withMemoryOfChange(database: Database, { sql, after }: Change): 
     rows: new Map(),
     writing: 0,
     begun: 0,
-    reports: new Map(),
   }
   after(() => {
     for (const [name, { held, origin }] of change.held)
       if (change.memory.isBehind(name, held.version)) change.memory.keep(name, held, origin)
   })
-  const asked: Sql = (text, ...values) => {
-    // A new map, as what is being reckoned just now may miss the change.
-    if (change.reports.size && !onlyReads(text)) change.reports = new Map()
+  const asked = checkingNumbers<Sql>((text, ...values) => {
+    // A new map, as what is being read just now may miss the change.
+    if (own.answers.size && !onlyReads(text)) own.answers = new Map()
     return sql(text, ...values)
-  }
-  return Object.assign(checkingNumbers<Sql>(asked), { change })
+  })
+  const own = Object.assign(asked, { change, answers: new Map() })
+  return own
 }
 
 /** What a change knows; a job and an upgrade ask the database each time. */
-export const knownToChange = (
-  sql: Sql & Remembering,
-): Pick<InChange, 'versions' | 'rows' | 'reports'> | undefined => sql.change
+export const knownToChange = (sql: Sql & Remembering): Pick<InChange, 'versions' | 'rows'> | undefined =>
+  sql.change
 
 /** A change reads the same rows once. Whoever writes them puts them into `rows`, or takes them out. */
 export async function readOnce<Rows>(sql: Sql, id: string, read: () => Promise<Rows>) {
@@ -217,8 +209,8 @@ export async function whileWriting<Written>({ change }: Sql & Remembering, write
   }
 }
 
-/** What several parts of one GET ask for is read once. */
-export function inOneGet<Found>(
+/** What several parts of a request ask for is read once. Another name is another question. */
+export function askedOnce<Found>(
   { answers }: Sql & Remembering,
   name: string,
   read: () => Promise<Found>,
@@ -232,11 +224,8 @@ export function inOneGet<Found>(
 export const memoryOf = (sql: Sql & Remembering) => sql.memory
 
 /** How far each of a company's lists had come when this GET began to read them. */
-export function versionsOf({ memory, versions }: Sql & Remembering, company: number) {
-  const asked = versions!.get(company) ?? memory!.versions(company)
-  versions!.set(company, asked)
-  return asked
-}
+export const versionsOf = (sql: Sql & Remembering, company: number) =>
+  askedOnce(sql, `versions ${company}`, () => sql.memory!.versions(company))
 
 /**
  * The rows, oldest first; undefined where they aren't held. Requests share them, so they are frozen. Until one changes,

@@ -1,12 +1,13 @@
 /** Reports over whole lists, which are reckoned again only when one of these has changed. */
 import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
-import { knownToChange, memoryOf, versionsOf } from './held-rows'
+import { askedOnce, memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'
 import { madeOnce } from '../../api/made-once'
 
 /** So many companies' reports are kept, those that were asked for last. */
 const MOST = 20
+let count = 0
 
 /**
  * Makes a reader, whose answers are kept for GETs, and in a change until it writes something. Name every list that `reckon`
@@ -17,11 +18,12 @@ export function reckonedFrom<Report>(
   reckon: (reading: InCompany) => Promise<Report>,
 ) {
   type Kept = Map<number, { from: string; report: Report }>
+  const name = `report ${++count}`
   const keptIn = madeOnce((_memory: object): Kept => new Map())
   return async (reading: InCompany) => {
     const { company } = reading.session
     const memory = memoryOf(reading.sql)
-    if (!memory) return inChange(reading, reckon)
+    if (!memory) return askedOnce(reading.sql, `${name} ${company}`, () => reckon(reading))
     const kept = keptIn(memory)
     // The versions are read first, so what changes meanwhile is reckoned again the next time.
     const versions = await versionsOf(reading.sql, company)
@@ -33,14 +35,4 @@ export function reckonedFrom<Report>(
     for (const first of kept.keys()) if (kept.size > MOST) kept.delete(first)
     return report
   }
-}
-
-function inChange<Report>(reading: InCompany, reckon: (reading: InCompany) => Promise<Report>) {
-  const { company } = reading.session
-  const reports = knownToChange(reading.sql)?.reports
-  const known = reports?.get(reckon)
-  if (known?.company === company) return known.report as Promise<Report>
-  const report = reckon(reading)
-  reports?.set(reckon, { company, report })
-  return report
 }

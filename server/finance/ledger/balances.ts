@@ -6,7 +6,7 @@ import {
   SUBJECTS,
 } from '../../../api/finance/ledger/subjects'
 import { dayText, thisMonth } from '../../../api/times'
-import { inOneGet } from '../../base/held-rows'
+import { askedOnce } from '../../base/held-rows'
 import type { InCompany } from '../../base/lists'
 
 /** Cents. A balance above 0 stands on the debit side. */
@@ -34,7 +34,7 @@ export const isProfitOrLoss = (code: string) => code.startsWith('6')
  * earlier years left in them stands in the retained profit.
  */
 export const balancesOf = (reading: InCompany, period: string) =>
-  inOneGet(reading.sql, `balances ${reading.session.company} ${period}`, () => balancesIn(reading, period))
+  askedOnce(reading.sql, `balances ${reading.session.company} ${period}`, () => balancesIn(reading, period))
 
 async function balancesIn({ sql, session: { company } }: InCompany, period: string) {
   const balances = new Map<SubjectCode, Balance>()

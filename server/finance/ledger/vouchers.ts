@@ -39,22 +39,18 @@ export const voucherTables = [
   create table fin_totals (
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
-    // An index for one account serves only queries that have its number in their text, not as a value.
-    `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
     `create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
     `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
     // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
     `create table fin_alike (
     company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
-    // What the company owes nobody knows whom.
-    `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
-    `drop index fin_lines_unnamed;
+  ),
+  // An index for some lines serves only queries that say so in the same words.
+  `drop index if exists fin_lines_by_order;
+  create index fin_lines_by_order on fin_lines (company, memo, code) where memo <> '' and code <> '2221';
+  drop index if exists fin_lines_unnamed;
   create index fin_lines_unnamed on fin_lines (company, code, period, voucher, debit, credit)
     where who = '' and code in ('1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241')`,
-  ),
-  // An index for some lines serves only queries that say so, too. Those on taxes have one of their own.
-  `drop index fin_lines_by_order;
-  create index fin_lines_by_order on fin_lines (company, memo, code) where memo <> '' and code <> '2221'`,
 ]
 
 export interface Posted {

@@ -9,7 +9,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import { type Sql, states, newId } from '../../base/database'
 import { refuse, audit } from '../../base/endpoints'
 import type { Hears } from '../../base/hears'
-import { inOneGet } from '../../base/held-rows'
+import { askedOnce } from '../../base/held-rows'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeeOf, employeesOf } from '../../org/employees'
@@ -161,9 +161,9 @@ export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(rea
 /** `works` is 1 if the caller works here. */
 type Unconfirmed = { data: string; works: number }
 
-/** The to-do board and the workbench's reminder ask in the same GET. */
+/** The to-do board and the workbench's reminder ask in the same request. */
 const unconfirmedRows = ({ sql, session: { company, user } }: Acting) =>
-  inOneGet(
+  askedOnce(
     sql,
     'unconfirmed announcements',
     () => sql<Unconfirmed>`

@@ -260,7 +260,7 @@ const ALL = Number.MAX_SAFE_INTEGER
  * The newest so many of those with these ids that are dated in the month, each with the payment order or the paid claim that uses it.
  * Those don't know the code that belongs to a number of 8 digits.
  */
-export async function registered(
+async function registered(
   reading: InCompany,
   { newest = ALL, month = '', from = 0, to = ALL, booked = ALL },
 ): Promise<FinanceInvoice[]> {
