@@ -135,12 +135,10 @@ function figuresOf(work: Work[]): OeeFigures {
  * about any.
  */
 function countedOnce(ofMachines: Work[], reported: Work[]) {
-  const outputs = groupBy(
-    reported.filter(({ output }) => output).map((work) => ({ ...work })),
-    ({ date }) => date,
-  )
-  const [mannedOn, machinesOn] = [reported.filter(({ planned }) => planned), ofMachines].map((works) =>
-    groupBy(works, ({ date }) => date),
+  const byDate = (works: Work[]) => groupBy(works, ({ date }) => date)
+  const [mannedOn, machinesOn] = [byDate(reported.filter(({ planned }) => planned)), byDate(ofMachines)]
+  const outputs = byDate(
+    reported.flatMap((work) => (work.output && machinesOn.has(work.date) ? { ...work } : [])),
   )
   const beyond = ofMachines.map((record) => {
     let { output } = record
@@ -153,13 +151,14 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
     // Pieces stay whole; kilograms and metres needn't.
     const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
     const good = record.output && round((record.good * output) / record.output, digits)
-    return { ...record, output, good, ...(mannedOn!.has(record.date) && { planned: 0, run: 0 }) }
+    return { ...record, output, good, ...(mannedOn.has(record.date) && { planned: 0, run: 0 }) }
   })
   const shares = new Map(
-    [...mannedOn!].map(([date, works]) => [date, shareRun(works, machinesOn!.get(date) ?? [])]),
+    [...mannedOn].map(([date, works]) => [date, shareRun(works, machinesOn.get(date) ?? [])]),
   )
   const ran = reported.map((work) => {
-    const share = work.run && shares.get(work.date)!
+    if (!work.run) return work
+    const share = shares.get(work.date)!
     return { ...work, run: work.run * share, timed: work.timed * share }
   })
   return [...ran, ...beyond]

@@ -18,12 +18,12 @@ import { CHAIN_ORDERS, CHAIN_WORK, SHIPMENTS } from './records'
 export const costsOfMadeGoods: Upgrade = async (change) => {
   const { sql, session } = change
   const { company } = session
-  // What names all reasons of an index is found by it.
   await sql`update stock_docs set reason = 'made' where company = ${company} and reason = 'issue' and moved > 0
     and (undo like 'finish %' or undo like 'made %')`
   // What others bear of a work order's cost stood with it, and with the line of its order.
   type Maker = Pick<WorkOrder, 'no' | 'order' | 'item' | 'part'> & { stored?: { work?: number } }
   type Lost = NonNullable<OrderLine['lostBy']>[number] & { cents?: number; work?: number }
+  // Both name all the reasons of an index, which finds them by that.
   const giveUp = ({ no, order }: Maker, yuan: number) =>
     sql`update stock_docs set order_no = ${order}, work = ${yuan} * moved / (select sum(moved) from stock_docs as own
           where own.company = ${company} and own.record = ${no} and own.reason = 'made' and own.moved > 0
