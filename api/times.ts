@@ -89,8 +89,7 @@ export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(mon
 
 export function monthBefore(month: string, months = 1) {
   const [year, number] = month.split('-').map(Number)
-  const count = year! * 12 + number! - 1 - months
-  return `${Math.floor(count / 12)}-${String((count % 12) + 1).padStart(2, '0')}`
+  return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
 }
 
 /** How many months `to` lies after `from`; NaN where one is no month. */

@@ -1,3 +1,4 @@
+import type { InvoiceDraft } from '../../api/finance/ledger/invoices'
 import type { NewVendor } from '../../api/purchasing/vendors'
 import type { Material } from '../../api/warehouse/materials'
 import { soundsBad } from '../../api/warehouse/rules'
@@ -30,6 +31,23 @@ export const newSupplier = (named: Partial<NewVendor> & { name: string }): NewVe
   addr: '',
   term: '',
   mats: [],
+  ...named,
+})
+
+/** A new invoice that a firm has sent, as its form sends it. */
+export const newInvoice = <Named extends Partial<InvoiceDraft> & Pick<InvoiceDraft, 'seller' | 'number'>>(
+  named: Named,
+) => ({
+  id: 0,
+  itype: 'special',
+  code: '',
+  idate: '',
+  seller_taxno: '',
+  check_code: '',
+  category: '',
+  applicant: '',
+  tax: 0,
+  total: '',
   ...named,
 })
 

@@ -4,6 +4,7 @@ import type { Margin } from '../../../api/production/orders/costs'
 import { thisMonth } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
+import { newInvoice } from '../../testing/materials'
 import { openPlant, WORKER } from '../../testing/plant'
 
 const app = await shareTestApp()
@@ -225,18 +226,8 @@ test('an order bears what others have done for it, and no goods that it no longe
   await receive(100)
   const costs = async () => (await get('/prod/wo/margins')).rows.map((row: Margin) => [row.no, row.material])
   expect(await costs()).toEqual([[no, 800]])
-  const paper = { code: '', idate: '', seller_taxno: '', check_code: '', category: '加工费', applicant: '' }
-  const invoice = {
-    ...paper,
-    id: 0,
-    itype: 'special',
-    seller: '宏光电镀',
-    number: '20260001',
-    amount: 200,
-    tax: 26,
-    total: '',
-  }
-  const { id } = await post('/fin/invoice/save', invoice)
+  const bill = { seller: '宏光电镀', number: '20260001', amount: 200, tax: 26, category: '加工费' }
+  const { id } = await post('/fin/invoice/save', newInvoice(bill))
   await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: `order ${order}` } })
   expect(await costs()).toEqual([[no, 1000]])
   const { id: party } = await post('/bizdata/customer/save', { ...CUSTOMER, n: '远山' })

@@ -8,7 +8,7 @@ import { sum } from '../../../api/money'
 import { OUTSIDE } from '../../../api/warehouse/wanted'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
-import { material } from '../../testing/materials'
+import { material, newInvoice } from '../../testing/materials'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -294,21 +294,9 @@ test.each(Array.from({ length: SEEDS }, (_, at) => at + 1))(
         if (!open.length) return false
         const amount = 10 + random(500)
         const { bill: seller, id: vid } = firms[name]!
-        const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '' }
-        const invoice = {
-          ...blank,
-          id: 0,
-          itype: 'special',
-          seller,
-          number: `${30_000_000 + 1000 * month + ++invoices}`,
-          amount,
-          tax: 0,
-          total: '',
-        }
-        const { id } = await post('/fin/invoice/save', {
-          ...invoice,
-          category: ['加工费', '电镀费', ''][random(3)],
-        })
+        const number = `${30_000_000 + 1000 * month + ++invoices}`
+        const category = ['加工费', '电镀费', ''][random(3)]
+        const { id } = await post('/fin/invoice/save', newInvoice({ seller, number, amount, category }))
         const { list } = await get('/fin/invoice/to-book')
         const { purposes, chosen } = list.find((each: { id: number }) => each.id === id)
         const { text } = purposes.find(({ key }: Choice) => key === chosen)
@@ -412,17 +400,8 @@ test('a paper that is entered anew in two parts shares the plater’s bill by qu
   const [{ no: order }] = await get(`/wms/sent?sku=${sku}`)
   const back = { ...paper, kind: '入库', order }
   await post('/wms/doc/book', { ...back, qty: 100 })
-  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '', total: '' }
-  const bill = {
-    ...blank,
-    id: 0,
-    itype: 'special',
-    seller: '宏光电镀',
-    number: '30999001',
-    amount: 500,
-    tax: 0,
-  }
-  const { id } = await post('/fin/invoice/save', { ...bill, category: '电镀费' })
+  const bill = newInvoice({ seller: '宏光电镀', number: '30999001', amount: 500, category: '电镀费' })
+  const { id } = await post('/fin/invoice/save', bill)
   await post('/fin/invoice/to-voucher', { ids: [id], paid: { 宏光电镀: 'owed' } })
   const [wrong] = (await get(`/wms/docs?sku=${sku}`)).list
   await post('/wms/doc/undo', { id: wrong.id })

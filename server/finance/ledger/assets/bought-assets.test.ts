@@ -5,7 +5,7 @@ import type { TwinAnswers } from '../../../../api/same-event'
 import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { openBooks } from '../../../testing/hand-kept'
-import { material } from '../../../testing/materials'
+import { material, newInvoice } from '../../../testing/materials'
 import { person } from '../../../testing/people'
 
 const app = await shareTestApp()
@@ -36,9 +36,8 @@ const voucher = (summary: string, ...items: object[]) => ({
 })
 
 async function bill(by: Person, itype: string, amount: number, tax: number) {
-  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '', total: '' }
   const number = String(++invoices)
-  const fields = { ...blank, id: 0, itype, number, amount, tax, seller: '大族', category: '办公费' }
+  const fields = newInvoice({ itype, number, amount, tax, seller: '大族', category: '办公费' })
   const { id } = await by.must('POST /fin/invoice/save', fields)
   return enter(by, 'POST /fin/invoice/to-voucher', { ids: [id] })
 }

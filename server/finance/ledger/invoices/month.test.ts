@@ -4,7 +4,7 @@ import type { InvoiceToBook } from '../../../../api/finance/ledger/invoices'
 import { dayText } from '../../../../api/times'
 import { shareTestApp } from '../../../testing/app'
 import { on, openBooks } from '../../../testing/hand-kept'
-import { material } from '../../../testing/materials'
+import { material, newInvoice } from '../../../testing/materials'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -21,8 +21,8 @@ test('money, debts, stock and tax equal the hand-kept book', async () => {
 
   let count = 40_000_000
   async function enter(seller: string, amount: number, tax: number, category = '', itype = 'special') {
-    const blank = { code: '', idate: dayText(), seller_taxno: '', check_code: '', applicant: '', total: '' }
-    const paper = { ...blank, id: 0, itype, number: String(++count), seller, amount, tax, category }
+    const about = { idate: dayText(), number: String(++count), seller }
+    const paper = newInvoice({ ...about, itype, amount, tax, category })
     await post('/fin/invoice/save', paper)
     return paper.number
   }

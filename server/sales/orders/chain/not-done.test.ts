@@ -5,7 +5,7 @@ import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { OUTSIDE } from '../../../../api/warehouse/wanted'
 import { shareTestApp } from '../../../testing/app'
-import { newSupplier } from '../../../testing/materials'
+import { newInvoice, newSupplier } from '../../../testing/materials'
 import { openPlant } from '../../../testing/plant'
 
 const app = await shareTestApp()
@@ -82,17 +82,8 @@ test('what is spoilt at the plater holds back none of the pieces that are packed
   expect(await line()).toMatchObject({ produced_qty: 90, begun_qty: 40 })
   expect(await post('/so/deliver', { order_id: id })).toMatchObject({ amount: 1000 })
 
-  const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '', total: '' }
-  const bill = {
-    ...blank,
-    id: 0,
-    itype: 'special',
-    seller: '宏光电镀',
-    number: '30999002',
-    amount: 90,
-    tax: 0,
-  }
-  const { id: invoice } = await post('/fin/invoice/save', { ...bill, category: '电镀费' })
+  const bill = newInvoice({ seller: '宏光电镀', number: '30999002', amount: 90, category: '电镀费' })
+  const { id: invoice } = await post('/fin/invoice/save', bill)
   await post('/fin/invoice/to-voucher', { ids: [invoice], paid: { 宏光电镀: 'owed' } })
   const [{ material, operations }] = (await get('/prod/wo/margins')).rows
   // 90 pieces of ¥8, and their plating but for what the spoilt ones bear; what was cut, and what is packed.
