@@ -35,6 +35,7 @@ interface Stop {
   seen: Look
   from?: Stop
   by: string
+  missed?: boolean
 }
 
 /** Begins at each tab of a signed-in page, and then opens cold by a link what no tap has led to. */
@@ -42,6 +43,8 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
   const known = new Set<string>()
   /** The controls that have been tapped, or that a waiting stop is going to tap. */
   const taken = new Set<string>()
+  /** The controls that were gone when they should be tapped. Each gets one more chance, where another way leads to it. */
+  const missed = new Set<string>()
   const waiting: Stop[] = []
   const { openCold, take } = await walkingOn(page)
   let lastStep = ''
@@ -67,10 +70,20 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
         const again = await step(await step(undefined, stop.from!.by), stop.by)
         atColdPlace(again.place.name, again.seen, wayTo(again))
       }
-      while (left.length && (await reach(stop))) await arrive(await step(stop, left.shift()!))
+      while (left.length && (await reach(stop))) {
+        const control = left.shift()!
+        const next = await step(stop, control)
+        if (next.missed) giveBack(keyOf(stop.place, control))
+        await arrive(next)
+      }
       // The way here no longer works. Another one may still lead to these controls.
       for (const control of left) taken.delete(keyOf(stop.place, control))
     }
+  }
+
+  function giveBack(key: string) {
+    if (!missed.has(key)) taken.delete(key)
+    missed.add(key)
   }
 
   async function arrive(stop: Stop) {

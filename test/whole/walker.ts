@@ -81,9 +81,10 @@ export function walker({ all, content, sheet, settled, look }: Inspector) {
     }
   }
 
-  function tap(name: string) {
+  /** `missed` says that the control was gone. */
+  async function tap(name: string) {
     const control = controls().get(name)
-    return arrival(() => control?.click())
+    return { ...(await arrival(() => control?.click())), missed: !control }
   }
 
   function openTab(tab: string) {
