@@ -59,6 +59,8 @@ async function measureBase() {
       rates.changes.push(await load(port, change))
     }
     const [memory, database, log, changes] = Object.values(rates).map(median)
+    // Each against the reads of its own round, as the machine may be slower in the next.
+    const share = (of) => Math.round(100 * median(of.map((rate, round) => rate / rates.memory[round])))
 
     console.log()
     row('Script and style until the sign-in card', kilobytes(card.bytes), 'at most 40 kB')
@@ -68,17 +70,13 @@ async function measureBase() {
     row('  the next morning', seconds(workbench.again))
     row('Requests until the workbench', whole(workbench.requests))
     row('Redraw of 1,000 rows', redraw, 'at most 16 ms')
-    row(
-      'Signed-in reads of 20 rows a second',
-      whole(database),
-      `at least 60 %: ${Math.round((database / memory) * 100)} %`,
-    )
+    row('Signed-in reads of 20 rows a second', whole(database), `at least 60 %: ${share(rates.database)} %`)
     row('  the same rows from memory', whole(memory))
     row('  the same rows as the audit log ranks them', whole(log))
     row(
       'Acknowledged changes a second',
       whole(changes),
-      `at least 30 % of the reads from memory: ${Math.round((changes / memory) * 100)} %`,
+      `at least 30 % of the reads from memory: ${share(rates.changes)} %`,
     )
   } finally {
     server.kill('SIGTERM')

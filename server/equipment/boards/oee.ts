@@ -20,7 +20,7 @@ import { dayOf } from '../../base/same-event'
 import { atOperations } from '../../production/work-done/daily-output'
 import { DEVICES } from '../devices/records'
 import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
-import { NO_WORK, reportedWork, type Work } from './work'
+import { reportedWork, type Work, workOf } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
 
@@ -194,7 +194,7 @@ function machinesOfDays(entered: readonly MachineDay[]) {
         exact(sum(ofUnit, (each) => each[field] * piecesIn(each.unit)))
       const [output, good] = [made('output'), made('good')]
       const hours = at ? {} : { planned, run }
-      return { ...NO_WORK, date, op: machine, unit, reports: ofUnit.length, output, good, ...hours }
+      return workOf({ date, op: machine, unit, reports: ofUnit.length, output, good, ...hours })
     })
   })
 }

@@ -34,31 +34,35 @@ export interface Work {
   ideal: number
 }
 
-export const NO_WORK = {
-  machine: '',
-  unit: '',
-  reports: 0,
-  output: 0,
-  good: 0,
-  planned: 0,
-  manned: 0,
-  run: 0,
-  timed: 0,
-  ideal: 0,
+/** What isn't named is none. All fields are written out, as a copy of an empty one takes many times as long. */
+export function workOf({
+  date,
+  op,
+  machine = '',
+  unit = '',
+  reports = 0,
+  output = 0,
+  good = 0,
+  planned = 0,
+  manned = 0,
+  run = 0,
+  timed = 0,
+  ideal = 0,
+}: Partial<Work> & Pick<Work, 'date' | 'op'>): Work {
+  return { date, op, machine, unit, reports, output, good, planned, manned, run, timed, ideal }
 }
 
 export async function reportedWork(reading: InCompany, from: string): Promise<Work[]> {
   const pieces = (await madeSince(reading, from)).map(
-    ({ day: date, op, machine, unit, reports, good, bad }) => {
-      return { ...NO_WORK, date, op, machine, unit, reports, output: good + bad, good }
-    },
+    ({ day: date, op, machine, unit, reports, good, bad }) =>
+      workOf({ date, op, machine, unit, reports, output: good + bad, good }),
   )
   const shifts = await hoursOfShifts(reading, from)
   const mannedAt = new Map(shifts.map((shift) => [shift.date + shift.op, shift.manned]))
   const segments = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
     const manned = mannedAt.get(date + op)
     const planned = manned === undefined ? plannedFor(run) : plannedFor(manned + run) - plannedFor(manned)
-    return { ...NO_WORK, date, op, planned, manned: run, run }
+    return workOf({ date, op, planned, manned: run, run })
   })
   return [...pieces, ...shifts, ...segments]
 }
@@ -90,8 +94,7 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> 
     const { date, op } = ofDay[0]!
     const manned = mannedHours(ofDay)
     const run = Math.max(0, manned - sum(stops.get(key) ?? [], ({ min }) => min / 60))
-    return {
-      ...NO_WORK,
+    return workOf({
       date,
       op,
       manned,
@@ -99,7 +102,7 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> 
       run,
       timed: run && (mannedHours(ofDay.filter(({ ideal }) => ideal)) * run) / manned,
       ideal: run && sum(ofDay, ({ ideal }) => ideal),
-    }
+    })
   })
 }
 
