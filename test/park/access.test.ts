@@ -78,8 +78,9 @@ test('a door, a person and a key are set up, and a passage ends in the exported 
 
   await press(page, '对接设置')
   await press(page, '重新生成')
-  const key = await page.getByLabel('网关推送密钥').inputValue()
-  expect(key).toMatch(/^[0-9a-f]{24}$/)
+  const keyField = page.getByLabel('网关推送密钥')
+  await expect.poll(() => keyField.inputValue()).toMatch(/^[0-9a-f]{24}$/)
+  const key = await keyField.inputValue()
   await press(page, '保存配置')
   await page.getByText(`x-gw-key: ${key}`).waitFor()
   const [address, , body] = await page.locator('code').allInnerTexts()

@@ -108,7 +108,10 @@ test('the freight comparison follows the route and the weight', async () => {
   await type(page, '到达地', '上海')
   await type(page, '重量（kg）', '12000kg')
   await tap(page, '比价')
-  expect(await page.innerText('.row:has-text("最便宜")')).toMatch(/铁路[^]*¥4,080~4,488/)
+  await page
+    .locator('.row', { hasText: '最便宜' })
+    .filter({ hasText: /铁路.*¥4,080~4,488/s })
+    .waitFor()
   await sees(page, '专线报价暂未采集')
 })
 
