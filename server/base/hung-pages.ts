@@ -11,7 +11,7 @@ import { type Change, firstIdAt, newId, timeOfId } from './database'
 import { madeIn } from './made-in'
 import { type Entry, isSame } from './same-event'
 
-export const againTables = madeIn(
+export const hungPagesTables = madeIn(
   2,
   // What each user has added last. `before` is when they had added the very same, if that was just before it.
   `create table just_entered (

@@ -12,7 +12,7 @@ import { pruning } from './jobs'
 import { Refusal } from './refusal'
 import { putRow } from './rows'
 
-export const twinsTables = [
+export const sameEventTables = [
   // What a user has said to be another event. Nobody is asked about it again.
   `create table told_apart (company bigint not null, id text not null, at bigint not null, primary key (company, id));
   create index told_apart_by_age on told_apart (at)`,

@@ -1,11 +1,11 @@
 /** The tables of the base itself. They are made before those of any subsystem. */
-import { againTables } from './hung-pages'
+import { hungPagesTables } from './hung-pages'
 import { jobsTables } from './jobs'
 import { answersTables } from './request-keys'
 import { listsTables } from './lists'
 import { madeIn } from './made-in'
 import { numbersTables } from './numbers'
-import { twinsTables } from './same-event'
+import { sameEventTables } from './same-event'
 import { upgradesTables } from './upgrades'
 
 export const baseTables: Record<string, string[]> = {
@@ -18,11 +18,11 @@ export const baseTables: Record<string, string[]> = {
   chatTools: madeIn(1),
   jobs: jobsTables,
   answers: answersTables,
-  twins: twinsTables,
+  twins: sameEventTables,
   lists: listsTables,
   numbers: numbersTables,
   upgrades: upgradesTables,
-  again: againTables,
+  again: hungPagesTables,
   demos: madeIn(
     2,
     `create table demos (name text primary key)`,
