@@ -15,8 +15,7 @@ import { silentSince } from './devices'
 
 /**
  * `state` goes from queued to fetched to done or failed, or from queued to replaced or expired. `is_open` holds while
- * somebody waits for the outcome. A gateway that fetches for all
- * devices has the empty name.
+ * somebody waits for the outcome. A gateway that fetches for all devices has the empty name.
  */
 export const commandsTables = [
   `create table fire_commands (
@@ -26,6 +25,8 @@ export const commandsTables = [
   create index fire_commands_open on fire_commands (company, device_id) where is_open = 1;
   create table fire_gateways (
     company bigint not null, name text not null, pulled_at bigint not null, primary key (company, name))`,
+  `alter table fire_commands drop column user_name;
+  alter table fire_commands drop column created_at`,
 ]
 
 /** How long a command waits to be fetched, and then for its receipt. A pump must not start hours after the tap. */
@@ -54,9 +55,8 @@ export const commands: Endpoints<FireCommandsApi> = {
       await sql`update fire_commands set state = 'replaced', is_open = 0
         where company = ${company} and device_id = ${id} and is_open = 1 and state = 'queued'`
       const [command] = await sql<Command>`
-        insert into fire_commands (company, id, device_id, action, user_id, user_name, created_at, expires_at)
-        values (${company}, ${newId()}, ${id}, ${action}, ${session.user}, ${session.name}, ${Date.now()},
-          ${Date.now() + PATIENCE}) returning *`
+        insert into fire_commands (company, id, device_id, action, user_id, expires_at)
+        values (${company}, ${newId()}, ${id}, ${action}, ${session.user}, ${Date.now() + PATIENCE}) returning *`
       if (device.demo) await carriedOut(sql, command!)
     },
   },
