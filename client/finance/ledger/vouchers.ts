@@ -49,7 +49,7 @@ function voucherRow(
   return row({
     key: vno,
     title: vno,
-    mark: [tag(VOUCHER_SOURCES[source], 'blue'), tag(vdate)],
+    mark: [tag(VOUCHER_SOURCES[source].name, 'blue'), tag(vdate)],
     text: [summary || '—', ...lines, html`借 ${amountText(debit)} / 贷 ${amountText(credit)} ${verdict}`],
     open,
   })

@@ -1,4 +1,5 @@
 /** The same payment, or the same debt, that was booked already: by somebody else, or on another screen. */
+import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import {
   CASH_SUBJECTS,
   DEBTS,
@@ -177,7 +178,7 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   const [one = '', two = one, three = one] = codes
   const always = codes === CASH_SUBJECTS || source === 'manual' ? 1 : 0
   // A slip may be a part of what somebody has booked in one sum. Only their own words tell that it pays wages.
-  const isWages = source === 'salary' || source === 'salary_pay' ? 1 : 0
+  const isWages = VOUCHER_SOURCES[source].isWages ? 1 : 0
   const side = Math.sign(net)
   // A debt that is written off isn't paid by that.
   const isLoss = draft.lines.some(({ code }) => code === LOSS) ? 1 : 0

@@ -1,10 +1,11 @@
 /** How the price of a registered asset enters the books: by an invoice, a claim, a payment, or a voucher by hand. */
 import type { Asset } from '../../../../api/finance/ledger/assets'
+import { VOUCHER_SOURCES } from '../../../../api/finance/ledger/sources'
 import { FIXED_ASSET, type SubjectCode } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { toCents } from '../../../../api/money'
 import { dayText, daysBetween, instantOf } from '../../../../api/times'
-import { Names } from '../../../base/database'
+import { Names, states } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { everyAsset, isHere } from './depreciation'
 
@@ -78,7 +79,7 @@ export async function bearerOf(reading: InCompany, { origin_value, buy_date }: A
           and period >= ${first.slice(0, 7)} and period <= ${last.slice(0, 7)})
       and code in ${new Names(BEARERS)}
       and vdate >= ${first} and vdate <= ${last} and undone = 0
-      and source in ('manual', 'expense', 'payment', 'purchase')
+      and source in ${states(VOUCHER_SOURCES, 'hidesAsset')}
       and (debit in (${cost}, ${withTax}) or credit in (${cost}, ${withTax}) or debit > ${cost} and line.voucher in (
         select voucher from fin_invoices
         where company = ${session.company} and (total_cents = ${cost} or total_cents - tax_cents = ${cost})))

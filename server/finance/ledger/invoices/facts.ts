@@ -1,6 +1,7 @@
 /** What the records know of the purposes of received invoices: deliveries, entries by hand, assets and claims. */
 import type { ExpenseItem } from '../../../../api/finance/expenses/budgets'
 import type { Choice, FinanceInvoice } from '../../../../api/finance/ledger/invoices'
+import { VOUCHER_SOURCES } from '../../../../api/finance/ledger/sources'
 import {
   CASH_SUBJECTS,
   FIXED_ASSET,
@@ -16,6 +17,7 @@ import { foldedName } from '../../../../api/names'
 import { PAYMENT_STATES } from '../../../../api/purchasing/hub/states'
 import { daysOfTerm } from '../../../../api/sales/customers/party-rules'
 import { dayText, shortDay } from '../../../../api/times'
+import { states } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { orderedLines } from '../../../purchasing/goods-to-come'
 import { deliveriesPaidBy, paymentOf, paymentsTo, receiptsPaid } from '../../../purchasing/hub/records'
@@ -257,7 +259,7 @@ async function enteredWithoutInvoice(reading: InCompany) {
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
     where voucher.company = ${session.company} and voucher.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
-      and source in ('manual', 'expense') and names not like '%"invoice"%'
+      and source in ${states(VOUCHER_SOURCES, 'awaitsInvoice')} and names not like '%"invoice"%'
       and voucher.id not in (select record from fin_invoiced where company = ${session.company})
       and coalesce(source_key, '') not in (
         select ${claimKey('')} || used from used_invoices where company = ${session.company})
