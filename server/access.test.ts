@@ -151,22 +151,44 @@ test('who has no right is refused, and changes nothing', async () => {
 })
 
 /**
- * What an edit may name and no refusal tells back: secrets, what follows from another field, and, as `true`, where other
- * kinds of records have fields of their own.
+ * What a request may name and nobody reads again: secrets, what follows from another field, and, as `true`, where other kinds
+ * of records have fields of their own.
  */
 const UNTOLD: Record<string, string[] | true | undefined> = {
   'POST /archive/product/save': ['party'],
   'POST /archive/save': true,
   'POST /crm/product/save': ['customer_id'],
+  'POST /device/check': ['by'],
   'POST /fac/save': true,
   'POST /fin/voucher': ['period'],
   'POST /home/config/save': ['tuya_secret', 'hass_token', 'mqtt_pass', 'http_token'],
   'POST /hr/emp/save': ['userId'],
+  'POST /hr/shift/save': ['who'],
+  'POST /ops/save': ['sku'],
   'POST /park/access/door/save': ['password'],
   'POST /park/access/person/save': ['emp'],
+  'POST /park/access/visitor/invite': ['host'],
+  'POST /park/access/visitor/save': ['host'],
   'POST /park/cam/save': ['password'],
+  'POST /prodreport/save': ['machine', 'op_name'],
   'POST /shop/platform/save': ['app_secret'],
   'POST /shop/product/save': ['site_id', 'cat_name'],
+  // Only a transfer leaves another place.
+  'POST /wms/doc/book': ['from'],
+}
+
+/** The fields that any text or number fits. */
+const changeable = ({ properties = {} }: TSchema) =>
+  Object.keys(properties).filter((name) => {
+    const { type, pattern, enum: choices, maxLength = 100 } = properties[name]
+    return !pattern && !choices && /number|integer|string/.test(type) && maxLength > 3
+  })
+const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
+
+/** Those of them that are stored as they are, and told back. */
+function told(key: string, schema: TSchema) {
+  const untold = UNTOLD[key] ?? []
+  return changeable(schema).filter((name) => untold !== true && !untold.includes(name))
 }
 
 describe('an edit loses no field, and of two people who edit one record at once, each keeps theirs', () => {
@@ -204,8 +226,7 @@ describe('an edit loses no field, and of two people who edit one record at once,
       [other]: valueOf(other, 2) || undefined,
     })
 
-    const untold = UNTOLD[key] ?? []
-    const shown = changeable(body!.properties.now).filter((name) => untold !== true && !untold.includes(name))
+    const shown = told(key, body!.properties.now)
     const lost = []
     for (const name of shown) {
       const set = (was: unknown, count: number) =>
@@ -240,14 +261,6 @@ describe('an edit loses no field, and of two people who edit one record at once,
     }
     expect(kept).toEqual([])
   })
-
-  /** The fields that any text or number fits. */
-  const changeable = ({ properties }: TSchema) =>
-    Object.keys(properties).filter((name) => {
-      const { type, pattern, enum: choices, maxLength = 100 } = properties[name]
-      return !pattern && !choices && /number|integer|string/.test(type) && maxLength > 3
-    })
-  const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
 })
 
 describe('what two people enter at once counts once, and an older form adds only what is meant', () => {
@@ -330,8 +343,10 @@ const LOGS = /^(audit_log|just_entered|known_devices|notices|org_log|sessions)$/
 /** What deletes adds nothing, and would take away what others need. */
 const DELETES = /del|remove|clear|reset|kick/
 
-test('whoever enters the same record once more is asked whether it is meant', async () => {
+test('a new record keeps each text, and whoever enters it once more is asked whether it is meant', async () => {
   const adding = new Set<string>()
+  const lost: string[] = []
+  let count = 0
   const held = heldIn(await recordsOf(COMPANY))
   for (const [key, { body, run, stands, again }] of guarded) {
     const isAdding = run && !stands && again !== false && !body?.properties?.was
@@ -343,18 +358,27 @@ test('whoever enters the same record once more is asked whether it is meant', as
         token,
         body: { ...fields, twins: {} },
       })
-      const written = [...(await writtenTables())]
-      const adds = ok && written.some(([table, grown]) => grown > 0 && !LOGS.test(table))
-      return { adds, isAsked: twin?.id.startsWith('again') }
+      const written = [...(await writtenTables())].filter(([table]) => !LOGS.test(table))
+      const adds = ok && written.some(([, grown]) => grown > 0)
+      return { adds, isAsked: twin?.id.startsWith('again'), written }
     }
     for (const fields of body ? bodiesFrom(held, key, body) : [{}]) {
       if (!(await send(fields)).adds) continue
       const { adds, isAsked } = await send(fields)
       if (adds) adding.add(key)
-      if (adds || isAsked) break
+      if (!adds && !isAsked) continue
+      for (const name of body ? told(key, body) : []) {
+        if (body!.properties[name].type !== 'string') continue
+        const text = `改${++count}`
+        const { adds, written } = await send({ ...fields, [name]: text })
+        const rows = await Promise.all(written.map(([table]) => raw(`select * from ${table}`)))
+        if (adds && !JSON.stringify(rows).includes(text)) lost.push(`${key} ${name}`)
+      }
+      break
     }
   }
   expect([...adding].toSorted()).toEqual(SENT_TWICE)
+  expect(lost).toEqual([])
 })
 
 const readable = () =>
