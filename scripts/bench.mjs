@@ -40,11 +40,11 @@ async function measureBase() {
   const [port] = await once(server, 'message')
   try {
     const { card, workbench, redraw } = await measurePages(port, 5)
-    const read = { method: 'GET', token: 'read' }
+    const read = { method: 'GET', token: 'other' }
     const entry = { at: '2026-01-05 08:30', action: '报工', detail: '工单 GD-#：合格 480 件' }
     const change = {
       method: 'POST',
-      token: 'write',
+      token: 'large',
       path: '/audit/add',
       body: JSON.stringify({ entries: [entry] }),
       // With fewer, the server waits for the next requests.

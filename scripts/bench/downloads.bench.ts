@@ -5,20 +5,15 @@
 import { execFileSync, fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once, setMaxListeners } from 'node:events'
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { get } from 'node:http'
 import { connect } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { openDatabase } from '../../server/base/database'
 import { keepFile } from '../../server/base/files'
-import { startPostgres } from '../../server/testing/postgres'
-import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { PEOPLE, tokenOf } from './fillers/year'
-import { FILLED, row, serving } from './harness'
+import { FILLED, inFolder, row } from './harness'
 import { crowd, tellAnswers } from './year/crowd'
-import { filled } from './year/filled'
+import { ENGINES, filled, onCopy } from './year/filled'
 
 const VIDEO = 20_000_000
 /** What a phone takes in a second. */
@@ -31,41 +26,17 @@ if (video) await download(Number(port), video)
 else await measure()
 
 async function measure() {
-  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-  try {
+  await inFolder(async (folder) => {
     const data = await filled(folder, 1)
     const video = await keepVideo(data.folder)
-    for (const engine of ['SQLite', 'PostgreSQL'] as const) {
+    for (const engine of ENGINES) {
       await onCopy(engine, data.folder, async (port, pid) => {
         tellAnswers(`200 people on ${engine}`, await crowd([port], [FILLED]))
         row('  memory', `${memoryOf(pid)} MB`, '')
       })
       await onCopy(engine, data.folder, (port, pid) => besideDownloads(port, pid, video))
     }
-  } finally {
-    rmSync(folder, { recursive: true, force: true })
-  }
-}
-
-/** What the people enter stays in the copy, so that each crowd begins with the same day. */
-async function onCopy(
-  engine: 'SQLite' | 'PostgreSQL',
-  folder: string,
-  use: (port: number, pid: number) => Promise<void>,
-) {
-  if (engine === 'SQLite') {
-    const copy = `${folder}-copy`
-    cpSync(folder, copy, { recursive: true })
-    await serving({ folder: copy }, use)
-    return rmSync(copy, { recursive: true })
-  }
-  const postgres = await startPostgres()
-  try {
-    await copyToPostgres(folder, postgres.url)
-    await serving({ folder, url: postgres.url }, use)
-  } finally {
-    await postgres.remove()
-  }
+  })
 }
 
 async function besideDownloads(port: number, pid: number, video: string) {

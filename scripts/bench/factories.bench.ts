@@ -3,13 +3,10 @@
  * with two and three, among which all people are spread. Changes that collide start over, and the database's log tells
  * where.
  */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { startPostgres } from '../../server/testing/postgres'
 import { copyFactory } from './fillers/factories'
-import { FILLED, row, serving } from './harness'
+import { FILLED, inFolder, row, serving } from './harness'
 import { crowd, tellAnswers } from './year/crowd'
 import { filled } from './year/filled'
 
@@ -23,8 +20,7 @@ const settings = {
   autovacuum_analyze_scale_factor: 0.01,
 }
 const postgres = await startPostgres((text) => (log += text), settings)
-const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-try {
+await inFolder(async (folder) => {
   const data = { ...(await filled(folder, 1)), url: postgres.url }
   await copyToPostgres(data.folder, data.url)
   await copyFactory(data.url, FILLED, FACTORIES.slice(1))
@@ -47,10 +43,7 @@ try {
     tellAnswers(`${factories.length} factories of 200 people, back ends: ${count}`, answers)
     tellCollisions()
   }
-} finally {
-  await postgres.remove()
-  rmSync(folder, { recursive: true, force: true })
-}
+}).finally(postgres.remove)
 
 /** How many changes started over, and the statements at which most of them did. */
 function tellCollisions() {

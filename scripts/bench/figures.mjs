@@ -18,6 +18,17 @@ export async function load(port, request) {
   return Number(stdout)
 }
 
+/**
+ * The page loads as on an ordinary phone with an ordinary line.
+ * @param {import('playwright-core').CDPSession} devtools
+ */
+export async function slowDown(devtools) {
+  const line = { latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 }
+  await devtools.send('Network.enable')
+  await devtools.send('Network.emulateNetworkConditions', { offline: false, ...line })
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+}
+
 /** @param {number} time */
 export const milliseconds = (time) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
 

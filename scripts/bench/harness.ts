@@ -32,7 +32,7 @@ export interface Bench {
   /** The median milliseconds of five such requests. */
   time(...request: Parameters<Bench['ask']>): Promise<number>
   /** How often a second the request succeeds. `#` in the body becomes a number of its own, `*` one of 5,000, `%` one of 300. */
-  rate(key: string, body?: unknown): Promise<number>
+  rate(key: string, body?: unknown): Promise<string>
 }
 
 /** For an action that adds to a log: its form knows all that colleagues have entered, so it is never asked whether it is meant. */
@@ -46,10 +46,17 @@ export async function bench(
   fill: (change: Acting) => Promise<unknown>,
   measure: (bench: Bench) => Promise<void>,
 ) {
-  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-  try {
+  await inFolder(async (folder) => {
     await prepare(folder, fill)
     await serving({ folder }, (port) => browsing(port, measure))
+  })
+}
+
+/** What a measurement stores in the folder goes with its end. */
+export async function inFolder(use: (folder: string) => Promise<void>) {
+  const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
+  try {
+    await use(folder)
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }
@@ -156,7 +163,8 @@ async function ask(port: number, key: string, { body, token = 'large' }: Paramet
   return { time: performance.now() - since, text }
 }
 
-function rate(port: number, key: string, body: unknown) {
+async function rate(port: number, key: string, body: unknown) {
   const [method, path] = key.split(' ')
-  return load(port, { token: 'large', method, path, body: JSON.stringify(body), seconds: 3 })
+  const request = { token: 'large', method, path, body: JSON.stringify(body), seconds: 3 }
+  return (await load(port, request)).toLocaleString('en')
 }

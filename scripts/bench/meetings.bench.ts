@@ -8,8 +8,5 @@ await bench(fillMeetings, async ({ page, visit, tap, time, rate }) => {
   await page.waitForSelector('.tile')
   row('Meeting centre: opening, 3,300 meetings', await tap('会议中心', '.row'))
   row('  its list of meetings', await time('GET /meet/sessions'))
-  row(
-    '  a day’s bookings of 13,000, a second',
-    (await rate(`GET /meet/bookings?date=${dayText()}`)).toLocaleString('en'),
-  )
+  row('  a day’s bookings of 13,000, a second', await rate(`GET /meet/bookings?date=${dayText()}`))
 })

@@ -3,17 +3,10 @@ import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findChromium } from '../chromium.mjs'
-import { median } from './figures.mjs'
+import { median, slowDown } from './figures.mjs'
 
-/** An ordinary phone on an ordinary line. The address is a plain one, as on a factory's own network. */
+/** The address is a plain one, as on a factory's own network. */
 const PHONE = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true, locale: 'zh-CN' }
-const LINE = {
-  offline: false,
-  latency: 150,
-  downloadThroughput: 1_600_000 / 8,
-  uploadThroughput: 750_000 / 8,
-}
-const SLOWER = 4
 
 export async function measurePages(port, times) {
   const browser = await chromium.launch({
@@ -24,7 +17,7 @@ export async function measurePages(port, times) {
   try {
     return {
       card: await medianOf(times, () => firstAndAgain(browser, address, '#loginBtn')),
-      workbench: await medianOf(times, () => firstAndAgain(browser, address, '.tiles', 'read')),
+      workbench: await medianOf(times, () => firstAndAgain(browser, address, '.tiles', 'other')),
       redraw: await redraw(browser, port),
     }
   } finally {
@@ -56,9 +49,7 @@ async function firstAndAgain(browser, address, selector, token) {
     const page = await context.newPage()
     const shown = new Promise((done) => (tell = done))
     const devtools = await context.newCDPSession(page)
-    await devtools.send('Network.enable')
-    await devtools.send('Network.emulateNetworkConditions', LINE)
-    await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+    await slowDown(devtools)
     const wanted = new Set()
     let bytes = 0
     let requests = 0
@@ -91,7 +82,7 @@ async function redraw(browser, port) {
   await client.listen()
   try {
     const page = await browser.newPage(PHONE)
-    await page.addInitScript(() => localStorage.setItem('ly_token', 'read'))
+    await page.addInitScript(() => localStorage.setItem('ly_token', 'other'))
     await page.goto(`http://localhost:${client.httpServer.address().port}/factory/local.html`)
     await page.waitForSelector('.tiles')
     const times = await page.evaluate(

@@ -24,9 +24,5 @@ await bench(fill, async ({ visit, tap, rate }) => {
     await tap('返回', '.kpi')
   }
   const report = { rt: 'RT-%', step: 1, qty: 1, wo: '', by: { id: `${workerId(1)}%`, name: '' }, ...SEEN_ALL }
-  row(
-    'Process reports a second',
-    (await rate('POST /proc/report', report)).toLocaleString('en'),
-    'at least 1,000',
-  )
+  row('Process reports a second', await rate('POST /proc/report', report), 'at least 1,000')
 })

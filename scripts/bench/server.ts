@@ -1,30 +1,20 @@
 /** The back end as it is, on a database of its own, with two more routes: a plain read, and its rows from memory. */
 import { buildApp } from '../../server/app'
-import { hashOf } from '../../server/base/caller'
 import { type Database, openDatabase } from '../../server/base/database'
 import type { Acting } from '../../server/base/lists'
-import { ensureDemo } from '../../server/demo'
-import { endpoints, tables } from '../../server/subsystems'
+import { endpoints } from '../../server/subsystems'
+import { prepare } from './harness'
 
 const [folder = '', pages = ''] = process.argv.slice(2)
-const database = await openDatabase({ url: '', folder })
-await database.migrate(tables)
-await ensureDemo(database, 'bench')
-await database.change(async ({ sql }) => {
-  // One company's rows are read while another one's grow.
-  for (const [token, company] of [
-    ['read', 8],
-    ['write', 9],
-  ] as const) {
-    await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
-      values (${hashOf(token)}, 1, ${company}, 'pc', 'bench', '', 0, 0)`
-  }
+// The other company's rows are read while those of the large one grow.
+await prepare(folder, async ({ sql }) => {
   for (let i = 0; i < 20; i++) {
     await sql`insert into audit_log (company, id, user_id, name, at, action, detail)
       values (8, ${i + 1}, 1, '岚峪', '2026-01-05 08:30', '报工', ${`工单 GD-${1000 + i}：合格 ${i * 10} 件`})`
   }
 })
 
+const database = await openDatabase({ url: '', folder })
 Object.assign(endpoints, {
   'GET /from-database': {
     right: 'member',
@@ -35,7 +25,7 @@ Object.assign(endpoints, {
 const app = buildApp(database, { pages })
 let data: unknown
 app.get('/api/from-memory', async () => ({ ok: true, data }))
-data = (await app.inject({ url: '/api/from-database', headers: { authorization: 'Bearer read' } })).json()
+data = (await app.inject({ url: '/api/from-database', headers: { authorization: 'Bearer other' } })).json()
   .data
 await app.listen({ port: 0, host: '127.0.0.1' })
 process.send!((app.server.address() as { port: number }).port)

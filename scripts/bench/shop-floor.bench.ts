@@ -6,8 +6,6 @@ await bench(fillShopFloor, async ({ ask, rate }) => {
   await ask('GET /floor/workers')
   row('The shift ledger’s totals', (await ask('GET /floor/ledger')).time, 'at most 300 ms')
   row('The energy board’s sums', (await ask('GET /floor/energy')).time, 'at most 300 ms')
-  row(
-    'Quick reports with two materials',
-    `${Math.round(await rate('POST /floor/quick-report', { ...report, ...SEEN_ALL }))}/s`,
-  )
+  const rated = await rate('POST /floor/quick-report', { ...report, ...SEEN_ALL })
+  row('Quick reports with two materials', `${rated}/s`)
 })

@@ -1,13 +1,7 @@
 /** A web shop with 2,000 products: their import, and the customer's page on a slow phone. */
 import { openShop, PRODUCTS } from './fillers/shops'
+import { slowDown } from './figures.mjs'
 import { bench, row } from './harness'
-
-const SLOW_NETWORK = {
-  offline: false,
-  latency: 150,
-  downloadThroughput: 1_600_000 / 8,
-  uploadThroughput: 750_000 / 8,
-}
 
 await bench(openShop, async ({ page, ask, visit, rate }) => {
   const { time } = await ask('POST /shop/import/products', { body: { site_id: 0, rows: PRODUCTS } })
@@ -16,10 +10,7 @@ await bench(openShop, async ({ page, ask, visit, rate }) => {
   await visit('go=shop')
   const address = new URL('/shop/laowang', page.url()).href
   await page.goto('about:blank')
-  const device = await page.context().newCDPSession(page)
-  await device.send('Network.enable')
-  await device.send('Network.emulateNetworkConditions', SLOW_NETWORK)
-  await device.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await slowDown(await page.context().newCDPSession(page))
   await page.goto(address)
   const { bytes, shown } = await page.evaluate(async () => {
     await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)))

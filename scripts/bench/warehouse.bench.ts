@@ -96,9 +96,5 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
     by: '',
     ...SEEN_ALL,
   }
-  row(
-    'Stock bookings a second',
-    (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),
-    'at least 3,000',
-  )
+  row('Stock bookings a second', await rate('POST /wms/doc/book', booking), 'at least 3,000')
 })

@@ -3,15 +3,10 @@
  * of them, and 200 people at work at once on each engine. With `YEAR` set to a folder, the filled companies are kept
  * there for the next run.
  */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { startPostgres } from '../../server/testing/postgres'
 import { crowd, tellAnswers } from './year/crowd'
-import { filled } from './year/filled'
-import { browsing, FILLED, milliseconds, row, serving } from './harness'
+import { ENGINES, filled, onCopy } from './year/filled'
+import { browsing, FILLED, inFolder, milliseconds, row, serving } from './harness'
 import { furtherLoads } from './year/loads'
-import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { timeInTurns, timeScreens } from './year/screens'
 
 /**
@@ -28,15 +23,12 @@ row(
   `at most 50 kB: ${largest!.name}`,
 )
 
-const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
-try {
+await inFolder(async (folder) => {
   const [one, five] = [await filled(folder, 1), await filled(folder, 5)]
   await serving(one, (young) => serving(five, (old) => everyScreen(young, old)))
-  await atWork('one year', one)
-  await atWork('five years', five)
-} finally {
-  rmSync(folder, { recursive: true, force: true })
-}
+  await atWork('one year', one.folder)
+  await atWork('five years', five.folder)
+})
 
 /** Times every place in the older company, and then the slow ones in both. */
 async function everyScreen(young: number, old: number) {
@@ -64,18 +56,9 @@ async function everyScreen(young: number, old: number) {
   if (faults.length) process.exitCode = 1
 }
 
-async function atWork(age: string, data: { folder: string }) {
-  const postgres = await startPostgres()
-  try {
-    await copyToPostgres(data.folder, postgres.url)
-    for (const [engine, url] of [
-      ['SQLite', ''],
-      ['PostgreSQL', postgres.url],
-    ] as const) {
-      const answers = await serving({ ...data, url }, (port) => crowd([port], [FILLED]))
-      tellAnswers(`200 people on ${engine} after ${age}`, answers)
-    }
-  } finally {
-    await postgres.remove()
-  }
+async function atWork(age: string, folder: string) {
+  for (const engine of ENGINES)
+    await onCopy(engine, folder, async (port) =>
+      tellAnswers(`200 people on ${engine} after ${age}`, await crowd([port], [FILLED])),
+    )
 }
