@@ -6,7 +6,7 @@ import { MOST_FILE_BYTES } from '../../../api/meetings/limits'
 import { gridOfSeats, minuteText, seatLabel } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
 import { type ById, type Editing, Id, Saving } from '../../../api/schemas'
-import { edited } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
@@ -150,37 +150,25 @@ async function editedRoom(change: Acting, edit: Editing<ById, RoomFields>) {
 async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'id' | 'color'>>) {
   const { sql } = change
   const { company } = change.session
-  const { location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
+  const { admin_ids, ...fields } = declared(RoomFields, edit)
   // A page may send 0 for a new room.
   const id = edit.id || newId()
-  const name = checkedName(edit.name.trim() || refuse('请填名称'), '名称')
-  if (open_h >= close_h) refuse('开放止必须晚于开放起')
+  const name = checkedName(fields.name.trim() || refuse('请填名称'), '名称')
+  if (fields.open_h >= fields.close_h) refuse('开放止必须晚于开放起')
   const devices = await officeDevices(change)
   const room: StoredRoom = {
+    ...fields,
     id,
     name,
-    location,
-    capacity,
-    open_h,
-    close_h,
-    note,
-    need_approve,
-    remind_min,
     color: edit.color ?? COLOURS[(await roomsOf(change)).length % COLOURS.length]!,
-    device_ids: devices.map(({ id }) => id).filter((id) => edit.device_ids.includes(id)),
-    seat_layout: edit.seat_layout.map(({ r, c, label, off }) => ({
-      r,
-      c,
-      label: label || seatLabel({ r, c }),
-      off,
-    })),
-    photos: edit.photos.map(({ url, name }) => ({ url, name })),
+    device_ids: devices.map(({ id }) => id).filter((id) => fields.device_ids.includes(id)),
+    seat_layout: fields.seat_layout.map((seat) => ({ ...seat, label: seat.label || seatLabel(seat) })),
   }
   await putRow(sql, 'meet_rooms', { company, id }, { data: JSON.stringify(room) })
-  await sql`update meet_bookings set room_name = ${name}, room_loc = ${location}
+  await sql`update meet_bookings set room_name = ${name}, room_loc = ${fields.location}
     where company = ${company} and room_id = ${id}`
   await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
-  for (const admin of withNames(await peopleOf(change), edit.admin_ids))
+  for (const admin of withNames(await peopleOf(change), admin_ids))
     await sql`insert into meet_room_admins (company, room, user_id) values (${company}, ${id}, ${admin.id})`
   return id
 }

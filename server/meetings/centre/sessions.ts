@@ -17,7 +17,7 @@ import { ById, Id, Saving } from '../../../api/schemas'
 import { instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse, newToken } from '../../base/caller'
-import { edited } from '../../base/edits'
+import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
@@ -167,25 +167,18 @@ async function editedSession(change: Acting, row: SessionRow, { was, now }: Edit
 /** Stores a meeting, and answers it with the ids of its new attendees and of those who stay. */
 export async function saveSession(change: Acting, edit: SessionFields, before?: SessionRow) {
   const { sql, session } = change
-  const { mtype, mform, location, online_url, start_at, end_at, booking_id, seat_mode, note } = edit
-  const title = edit.title.trim() || refuse('请填会议主题')
+  const { start_at, booking_id, attendees, ...fields } = declared(SessionFields, edit)
+  const { end_at } = fields
+  const title = fields.title.trim() || refuse('请填会议主题')
   if (!isMinute(start_at)) refuse('请选开始时间')
   if (end_at && !isMinute(end_at)) refuse('结束时间格式不正确')
   if (end_at && end_at < start_at) refuse('结束时间不能早于开始时间')
   const seats = await seatsOfBooking(change, booking_id, before)
   const people = await peopleOf(change)
   const details: Details = {
+    ...fields,
     title,
-    mtype,
-    mform,
-    location,
-    online_url,
-    end_at,
-    seat_mode,
-    note,
-    agenda: edit.agenda,
-    agenda_items: edit.agenda_items.map((item, at) => checkedItem(item, at + 1, people, seats)),
-    materials: edit.materials.map(({ name, url, size }) => ({ name, url, size })),
+    agenda_items: fields.agenda_items.map((item, at) => checkedItem(item, at + 1, people, seats)),
   }
   const [saved] = await sql<SessionRow>`insert into meet_sessions
       (company, id, host_id, host_name, status, start_at, over_at, booking_id, data, checkin_token)
@@ -199,7 +192,7 @@ export async function saveSession(change: Acting, edit: SessionFields, before?: 
   const attending = await idsOfAttendees(change, row)
   // Who takes part in an item of the agenda is invited, too.
   const onAgenda = details.agenda_items.flatMap(({ attendees }) => attendees.map(({ id }) => id))
-  const wanted = withNames(people, [...new Set([...edit.attendees, ...onAgenda])]).map(({ id }) => id)
+  const wanted = withNames(people, [...new Set([...attendees, ...onAgenda])]).map(({ id }) => id)
   const dropped = attending.filter((id) => !wanted.includes(id))
   for (const id of dropped)
     await sql`delete from meet_attendees where company = ${row.company} and session_id = ${row.id} and user_id = ${id}`
