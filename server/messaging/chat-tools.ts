@@ -83,29 +83,15 @@ export const chatTools: Endpoints<ChatToolsApi> = {
       const people = [...unread.slice(start), ...unread.slice(0, start)].slice(0, MOST_REMINDED)
       const ids = people.map(({ id }) => id)
       const isGroup = body.ckey === 'all'
-      if (body.way === 'quick' && !isGroup) {
-        await notify(
-          change,
-          ids,
-          '📨 您有一条未读消息',
-          `${session.name} 刚刚发送，请查看`,
-          '催读',
-          body.ckey,
-        )
-        await audit(change, '单聊催读', people[0]!.name)
-      } else {
-        await notify(
-          change,
-          ids,
-          TITLES[body.way],
-          `${nameForReader(change, body)} 有未读消息，请及时查看`,
-          '催读',
-          body.ckey,
-        )
-        const detail = `${isGroup ? EVERYONE : people[0]!.name} 提醒${people.length}人`
-        if (body.way === 'quick') await audit(change, '群消息催读', detail)
-        if (body.way === 'app') await audit(change, `${isGroup ? '群消息' : '单聊'}应用内催读`, detail)
-      }
+      const isToOne = body.way === 'quick' && !isGroup
+      const [title, text] = isToOne
+        ? ['📨 您有一条未读消息', `${session.name} 刚刚发送，请查看`]
+        : [TITLES[body.way], `${nameForReader(change, body)} 有未读消息，请及时查看`]
+      await notify(change, ids, title, text, '催读', body.ckey)
+      const whom = isGroup ? EVERYONE : people[0]!.name
+      const what = `${isGroup ? '群消息' : '单聊'}${body.way === 'app' ? '应用内' : ''}催读`
+      if (body.way === 'quick' || body.way === 'app')
+        await audit(change, what, isToOne ? whom : `${whom} 提醒${people.length}人`)
       return { people, unread: unread.length }
     },
   },
