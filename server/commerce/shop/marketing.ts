@@ -71,12 +71,9 @@ export const marketing: Endpoints<MarketingApi> = {
           from shop_orders where company = ${company} and shop = ${await currentId(reading)} and status not in ${CANCELLED}
           group by phone order by total_amt desc, phone limit 30) m
         join shop_orders o on o.company = ${company} and o.id = m.newest order by total_amt desc, m.phone`
-      const list = members.map(({ phone, name, order_cnt, last_at, total_amt }) => ({
-        phone,
-        name,
-        order_cnt,
-        last_at,
-        total_amt: round(total_amt),
+      const list = members.map(({ members: _all, ...each }) => ({
+        ...each,
+        total_amt: round(each.total_amt),
       }))
       return { list, total: members[0]?.members ?? 0 }
     },
