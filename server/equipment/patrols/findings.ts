@@ -5,7 +5,7 @@ import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { strictPercent } from '../../../api/money'
 import { dayText, thisMonth } from '../../../api/times'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { type Endpoints, audit, demand, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -13,7 +13,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { memberById, whoSeesTo } from '../../org/people'
-import { CHANGING, checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
+import { CHANGING, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
 
 const DAYS_TO_RECTIFY = 2
 
@@ -65,7 +65,7 @@ export const findings: Endpoints<FindingsApi> = {
     body: RectifyStep,
     async run(change, body) {
       const order = (await RECTIFICATIONS.seen(change, body.no)) ?? refuse('整改单不存在')
-      if (order.ownerId !== change.session.user) checkManages(change.session)
+      if (order.ownerId !== change.session.user) demand(change.session, CHANGING)
       if (order.st !== body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
       await RECTIFICATIONS.put(change, { ...order, st })

@@ -2,16 +2,11 @@
 import type { PatrolTask } from '../../../api/equipment/patrols'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { type Caller, mayUse } from '../../base/caller'
-import { demand } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
 
 export const MANAGING = { role: 'manager', module: 'inspect' } as const
 export const CHANGING = { ...MANAGING, edit: true } as const
-
-export function checkManages(caller: Caller) {
-  demand(caller, CHANGING)
-}
 
 /** Who is named for a patrol may do it, whatever role they have. */
 export const isNamed = ({ ownerId, users }: Pick<PatrolTask, 'ownerId' | 'users'>, { user }: Caller) =>

@@ -23,14 +23,14 @@ import { Position } from '../../../api/hr/assessments'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { declared } from '../../base/edits'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { type Endpoints, audit, demand, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { activeMembers } from '../../org/people'
 import { dropFile, keepFile } from '../../base/files'
 import { raiseRectifications } from './findings'
-import { checkManages, isNamed, maySee, PATROL_LOG, PATROL_POINTS, PATROL_TASKS } from './records'
+import { CHANGING, isNamed, maySee, PATROL_LOG, PATROL_POINTS, PATROL_TASKS } from './records'
 
 const MOST_PHOTOS = 50
 
@@ -144,7 +144,7 @@ async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
 
 async function taskToDo(change: Acting, id: string) {
   const task = await taskOf(change, id)
-  if (!isNamed(task, change.session)) checkManages(change.session)
+  if (!isNamed(task, change.session)) demand(change.session, CHANGING)
   return task
 }
 
