@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
 import type { Margin } from '../../../api/production/orders/costs'
+import { SO } from '../../../api/sales/orders/states'
 import { thisMonth } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
@@ -12,6 +13,18 @@ let companies = 9600
 const CUSTOMER = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
 const STEEL = { sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }
 
+type Plant = Awaited<ReturnType<typeof openPlant>>
+
+/** A store's paper for some shelves, which names their order. */
+const paper = ({ post }: Plant, kind: string, qty: number, order: string) =>
+  post('/wms/doc/book', { kind, sku: 'G-1', wh: 'WH-02', qty, loc: '', rel: '', by: '', order })
+
+/** What is in production, and what sales have cost. */
+async function booked({ get }: Plant) {
+  const { list }: DataOf<'GET /fin/trial'> = await get(`/fin/trial?period=${thisMonth()}`)
+  return ['5001', '6401'].map((own) => list.find(({ code }) => code === own)?.end ?? 0)
+}
+
 /** An order of 100 shelves, whose steel costs ¥8 a piece. */
 async function openOrder(ins?: object[], ...others: string[]) {
   const steps = [ins ? { ins } : {}, ...others.map((name) => ({ name, ins }))]
@@ -19,7 +32,7 @@ async function openOrder(ins?: object[], ...others: string[]) {
 }
 
 async function newOrder(
-  plant: Awaited<ReturnType<typeof openPlant>>,
+  plant: Plant,
   ins?: object[],
   { qty, unit, ordered = qty }: { qty: number; unit: string; ordered?: number } = { qty: 100, unit: '件' },
 ) {
@@ -39,12 +52,19 @@ async function newOrder(
   }
   async function work() {
     const { no } = await post('/prod/wo/save', plan)
-    return {
+    const own = {
       no,
       pick: (qty: number) => pick(no, qty),
       report: (qty: number) => post('/prod/wo/report', { no, qty }),
       receive: (qty: number) => post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' }),
     }
+    /** So many shelves, of so much steel. */
+    async function make(qty: number, kg = qty) {
+      await own.pick(kg)
+      await own.report(qty)
+      await own.receive(qty)
+    }
+    return { ...own, make }
   }
   return {
     ...plant,
@@ -152,7 +172,7 @@ test.each([
   'what comes back of the %s delivery belongs to its batch, and costs what that does, also once the second has cost more',
   async (_, at, cost) => {
     const plant = await openPlant(app, ++companies)
-    const { post, get, deliver, work, ...first } = await newOrder(plant, undefined, {
+    const { get, deliver, work, ...first } = await newOrder(plant, undefined, {
       qty: 10,
       unit: '件',
       ordered: 30,
@@ -169,20 +189,10 @@ test.each([
       await deliver(10)
     }
     const { no: order } = (await get('/wms/sent?sku=G-1'))[at]
-    await post('/wms/doc/book', {
-      kind: '入库',
-      sku: 'G-1',
-      wh: 'WH-02',
-      qty: 10,
-      loc: '',
-      rel: '',
-      by: '',
-      order,
-    })
+    await paper(plant, '入库', 10, order)
     expect(await there()).toEqual([made[at]])
     await second.pick(90)
-    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
-    expect(list.find(({ code }: { code: string }) => code === '6401')).toMatchObject({ end: cost })
+    expect(await booked(plant)).toEqual([0, cost])
   },
 )
 
@@ -246,47 +256,65 @@ test('an order bears what others have done for it, and no goods that it no longe
 })
 
 /** All that was drawn last was a mistake. */
-async function undraw({ post, get }: Awaited<ReturnType<typeof openPlant>>) {
+async function undraw({ post, get }: Plant) {
   const { list } = await get('/wms/docs?sku=M-1')
   await post('/wms/doc/undo', { id: list[0].id })
 }
 
 test('goods that came back while they had cost nothing bear their part of what is drawn for them later', async () => {
-  const { plant, pick, report, receive, deliver } = await openOrder()
-  const { post, get } = plant
-  await pick(10)
-  await report(10)
-  await receive(10)
+  const { plant, pick, make, deliver } = await openOrder()
+  await make(10)
   await deliver(10)
   await undraw(plant)
-  const [{ no: order }] = await get('/wms/sent?sku=G-1')
-  const back = { kind: '入库', sku: 'G-1', wh: 'WH-02', qty: 4, loc: '', rel: '', by: '', order }
-  await post('/wms/doc/book', back)
-  const cost = async () => {
-    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
-    return list.find(({ code }: { code: string }) => code === '6401')?.end
-  }
-  expect((await cost()) ?? 0).toBe(0)
+  const [{ no }] = await plant.get('/wms/sent?sku=G-1')
+  await paper(plant, '入库', 4, no)
+  expect(await booked(plant)).toEqual([0, 0])
   await pick(10)
-  expect(await cost()).toBe(48)
+  expect(await booked(plant)).toEqual([0, 48])
 })
 
 test('of an order that has ended, what its work order drew in vain is the cost, and no longer in production', async () => {
   const { plant, no, pick, report, deliver } = await openOrder()
-  const { post, get } = plant
   await pick(100)
   await report(50)
   await deliver(0, { goods: [], close: true, confirmed: true })
-  const ends = async () => {
-    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
-    return list.flatMap(({ code, end }: { code: string; end: number }) =>
-      /5001|6401/.test(code) ? [end] : [],
-    )
-  }
-  expect(await ends()).toEqual([800])
-  await post('/prod/wo/received', { no, confirmed: true })
-  expect(await ends()).toEqual([0, 800])
+  expect(await booked(plant)).toEqual([800, 0])
+  await plant.post('/prod/wo/received', { no, confirmed: true })
+  expect(await booked(plant)).toEqual([0, 800])
 })
+
+test.each([
+  ['the company’s own order', 'production', true, 0],
+  ['the company’s own order', 'the chain', true, 0],
+  ['an order that ended early', 'production', false, 32],
+  ['an order that ended early', 'the chain', false, 32],
+])(
+  'goods for %s, made by %s, never came in, so their material is in production again',
+  async (_, by, own, sold) => {
+    const plant = await openPlant(app, ++companies)
+    const { post, get, pick } = plant
+    const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 10, price: 50 }]
+    const head = { own, customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+    const plan = { order, qty: 10, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } =
+      by === 'production' ? await post('/prod/wo/save', plan) : await post('/so/to-wo', { order_id })
+    const [{ id: wo_id = 0, wo_no = no } = {}] = (await get(`/so/detail?id=${order_id}`)).wos
+    await pick(wo_no, 10)
+    for (const qty of [4, 6])
+      if (wo_id) await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+      else {
+        await post('/prod/wo/report', { no, qty })
+        await post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+      }
+    if (!own) await post('/so/deliver', { order_id, goods: [4], close: true, confirmed: true })
+    const { list } = await get('/wms/docs?sku=G-1')
+    await post('/wms/doc/undo', { id: list.find(({ qty }: { qty: number }) => qty === 6).id })
+    expect(await booked(plant)).toEqual([48, sold])
+    const { order: after } = await get(`/so/detail?id=${order_id}`)
+    expect(after.status).toBe(own ? SO.making : SO.sent)
+  },
+)
 
 test('fewer hours than were told are less work on the goods that bear it', async () => {
   const { plant, no, pick, report, receive } = await openOrder()

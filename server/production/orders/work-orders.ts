@@ -313,16 +313,17 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
     refuse(`该工单只报工完成 ${figureText(done)} ${unit}\n多出的请先报工`)
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
-  const serves = { kind: 'work', no } as const
-  await moveBack(change, papers, { as: 'made', order, serves })
-  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   // Where all had come in, and fewer did than was typed, no others are to come. What never came in at all is entered anew.
   const isWhole = (workOrder.inDone && Boolean(left)) || received >= madeInAll(workOrder)
+  // It goes on before its material comes back, or an order that has ended would bear that.
   const now = await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && isWhole && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
   })
+  const serves = { kind: 'work', no } as const
+  await moveBack(change, papers, { as: 'made', order, serves })
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   await orderFollows(change, now)
   await costMade(change, no, await dayInBooks(change, at.slice(0, 10)))
   const store = await warehouseOf(change, wh)

@@ -115,7 +115,8 @@ function soldOf(order: ChainOrder) {
  * makes for its own stores has arrived as soon as it lies there.
  */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
-  const isMade = !items.some(undoneOf)
+  // What had arrived there may turn out not to have come.
+  const isMade = !items.some((line) => undoneOf(order.own ? { ...line, delivered_qty: 0 } : line))
   if (order.own) {
     const stored = items.map((line) => ({ ...line, delivered_qty: line.produced_qty }))
     const status = order.status === SO.closed ? order.status : isMade ? SO.sent : SO.making

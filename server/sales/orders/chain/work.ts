@@ -203,21 +203,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   // Before the goods leave, or their order would be thought to have lost them.
   const produced_qty = rest(line.produced_qty, good_qty)
   if (!work.part) await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
-  const serves = { kind: 'work', no } as const
-  await moveBack(change, papers, { as: 'made', order: order_no, serves })
-  const { sku, qty, unit } = goodsMadeBy(order, work, good_qty)
-  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
-
-  // What was reported at the product's last step has been made all the same.
-  const logs = await PROCESS_LOGS.all(change, { of: no })
-  const atSteps = logs.filter(({ step }) => step !== FINISHED)
   const made = rest(done_qty, good_qty)
-  const kept = Math.max(made, await finishedBy(change, atSteps, ordered))
-  const least = Math.min(0, good_qty)
-  const finished = Math.max(least - bad_qty, round((await finishedBy(change, logs, ordered)) - kept, 6))
-  const undone = { qty: -Math.max(least, finished), bad: -bad_qty, unit: ordered, day: report.wd }
-  if (finished || bad_qty)
-    await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
   const now = {
     ...work,
     done_qty: made,
@@ -229,8 +215,23 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
       bad_qty: right && report.bad_qty,
     }),
   }
+  // It goes on before its material comes back, or an order that has ended would bear that.
   if (leftOf(now)) now.status = after(WO_STATES, status, 'reopens')
   await CHAIN_WORK.put(change, now)
+  const serves = { kind: 'work', no } as const
+  await moveBack(change, papers, { as: 'made', order: order_no, serves })
+  const { sku, qty, unit } = goodsMadeBy(order, work, good_qty)
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
+
+  // What was reported at the product's last step has been made all the same.
+  const logs = await PROCESS_LOGS.all(change, { of: no })
+  const atSteps = logs.filter(({ step }) => step !== FINISHED)
+  const kept = Math.max(made, await finishedBy(change, atSteps, ordered))
+  const least = Math.min(0, good_qty)
+  const finished = Math.max(least - bad_qty, round((await finishedBy(change, logs, ordered)) - kept, 6))
+  const undone = { qty: -Math.max(least, finished), bad: -bad_qty, unit: ordered, day: report.wd }
+  if (finished || bad_qty)
+    await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
   await costMade(change, no, report.wd)
   const [how, what] = left ? ['已更正', `实际 ${left}`] : ['已撤回', qty]
   const text = `${no} ${work.product_name} ${what} ${unit}${left ? '' : '，请按实际数量重新完工'}`
