@@ -6,22 +6,21 @@ import { undeliveredOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import type { Amount } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
-import { goodsOf } from '../../sales/orders/chain/store'
+import { goodsOf, soldOf } from '../../sales/orders/chain/store'
 import { CHAIN_ORDERS } from '../../sales/orders/records'
 import { valueOf } from '../../warehouse/costs/values'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 
 /** What is there of each line of a customer's order and hasn't left yet, and how much the customer pays for. */
-const linesOf = CHAIN_ORDERS.derived((order) =>
-  order.items.flatMap((line, item) => {
-    if (order.own) return []
-    const { open } = SO_STATES[order.status]
-    const { sku, unit, qty: awaited } = goodsOf(order, item, open ? undeliveredOf(line) : 0)
-    const paid = open ? line.qty : Math.min(line.qty, line.delivered_qty)
-    return { order: order.order_no, item, sku, unit, awaited, paid: goodsOf(order, item, paid).qty }
-  }),
-)
+const linesOf = CHAIN_ORDERS.derived((order) => {
+  if (order.own) return []
+  const { open } = SO_STATES[order.status]
+  return soldOf(order).map(({ qty }, item) => {
+    const { sku, unit, qty: awaited } = goodsOf(order, item, open ? undeliveredOf(order.items[item]!) : 0)
+    return { order: order.order_no, item, sku, unit, awaited, paid: goodsOf(order, item, qty).qty }
+  })
+})
 
 /** What an order has got from the stock, as no work order has made it for that, with the latest day on which some has left. */
 interface FromStock {

@@ -5,6 +5,7 @@ import { offersFrom } from '../../../api/sales/orders/goods'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
 import { SHIPMENTS } from './records'
 
 const app = await shareTestApp()
@@ -118,6 +119,30 @@ test('goods that are refunded aren’t sent once more', async () => {
   await replace()
   expect(await order()).toMatchObject({ back: [], missing: [{ qty: 20 }] })
 })
+
+test.each([
+  ['replaced', 7971, 10_000],
+  ['refunded', 7972, 9500],
+])(
+  'after some jars from the stock were %s, they have earned what their customer pays',
+  async (how, company, earned) => {
+    const { get, post, inside, deliver, replace, order, paper, sent } = await openPottery(company)
+    const fresh = { name: '瓷罐', unit: '只' }
+    await inside((change) => stockShelf(change, [{ sku: 'CG', wh: 'WH-02', qty: 1100, fresh }]))
+    const { order_no } = await order()
+    await paper('出库', 1000, order_no)
+    await deliver({ goods: [] })
+    await paper('入库', 50, await sent())
+    if (how === 'replaced') {
+      await replace()
+      await paper('出库', 50, order_no)
+    } else {
+      const [{ id, amount }] = (await get('/ar/list')).list
+      await post('/ar/save', { id, was: { amount }, now: { amount: amount - 500 } })
+    }
+    expect((await get('/prod/wo/margins')).total.revenue).toBe(earned)
+  },
+)
 
 test('what was to replace other goods is owed to the customer again where the order ends before', async () => {
   const { get, post, make, deliver, replace, order, line, paper, sent } = await openPottery(7960)

@@ -98,14 +98,15 @@ export const toReplace = ({ items }: ChainOrder) =>
  * What each line earns, and the quantity that pays for it. Of an order that was closed early, that is what has left by then.
  * What was taken off the bills for other reasons than goods that came back is taken off all lines alike.
  */
-function soldOf(order: ChainOrder) {
+export function soldOf(order: ChainOrder) {
   const { status, items } = order
   const kept = items.map(({ amount, refunded = 0 }) => rest(amount, refunded))
   const whole = sum(kept)
   return items.map((line, item) => {
-    const { qty, delivered_qty, unit } = line
+    const { qty, delivered_qty, unit, price, replaced = 0, refunded = 0 } = line
     const amount = whole && round((kept[item]! * earnedBy(order)) / whole)
-    const paid = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
+    const sold = SO_STATES[status].open ? qty : Math.min(qty, delivered_qty)
+    const paid = rest(sold, replaced + (refunded && refunded / price))
     return { prod: productOf(line) || '—', amount, qty: paid, unit }
   })
 }
