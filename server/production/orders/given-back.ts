@@ -12,27 +12,26 @@ import { states } from '../../base/database'
 import type { Hears } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
+import { atOwnCost } from '../../warehouse/documents/wanted'
 import { sharesFor } from '../../warehouse/stock/shares'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
-import { keepPick } from './progress'
+import { keepCosts, keepPick } from './progress'
 import { PICKS } from './records'
 
-/** How much of a material the work order has got and not given `back`, in that unit, and what it cost. */
+/** How much of a material the work order has got and not given `back`, in that unit. */
 export async function heldFor(reading: InCompany, no: string, { sku, unit }: { sku: string; unit: string }) {
-  const held = { qty: 0, cost: 0, work: 0, back: 0 }
-  for (const { items, costs = [], works = [] } of await PICKS.all(reading, { of: no }))
-    for (const [at, item] of items.entries()) {
+  const held = { qty: 0, back: 0 }
+  for (const { items } of await PICKS.all(reading, { of: no }))
+    for (const item of items) {
       if (item.sku !== sku) continue
       const qty = (await inStockUnitIfKnown(reading, item, { sku, unit })) ?? 0
       held.qty += qty
       held.back -= Math.min(0, qty)
-      held.cost += costs[at] ?? 0
-      held.work += works[at] ?? 0
     }
-  return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
+  return { ...held, qty: round(held.qty, 6) }
 }
 
 /** What has partly come back from a work order can't be taken back from it whole. */
@@ -84,11 +83,8 @@ export const pickedGoods: Hears['handedOut'] = {
     }
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
-    const share = qty / held.qty
-    const paid = held.cost > 0 ? round(held.cost * share) : undefined
-    const work = round(held.work * share)
-    const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit, work })], by })
-    const back = { sku, wh, loc, qty, unit, paid, work }
+    const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
+    const back = await atOwnCost(change, no, { sku, wh, loc, qty, unit })
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
       ...returns,
@@ -100,13 +96,8 @@ export const pickedGoods: Hears['handedOut'] = {
       keeperKnows,
       undo: `pick ${pick.no}`,
     })
-    const { row, cost: booked } = lines.at(-1)!
-    await PICKS.put(change, {
-      ...pick,
-      costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
-      laid: laid[0] && -laid[0].qty,
-    })
-    return row
+    await keepCosts(change, { ...pick, laid: laid[0] && -laid[0].qty }, lines.slice(-1))
+    return lines.at(-1)!.row
   },
 }
 

@@ -273,6 +273,33 @@ test('goods that came back while they had cost nothing bear their part of what i
   expect(await booked(plant)).toEqual([0, 48])
 })
 
+test('goods that are mended and come back once more cost the sale nothing', async () => {
+  const plant = await openPlant(app, ++companies)
+  const order = await newOrder(plant, undefined, { qty: 10, unit: '件', ordered: 20 })
+  await order.make(10)
+  await order.deliver(10)
+  await (await order.work()).make(10, 90)
+  const [{ no }] = await plant.get('/wms/sent?sku=G-1')
+  await paper(plant, '入库', 10, no)
+  expect(await booked(plant)).toEqual([0, 0])
+  await paper(plant, '出库', 10, no)
+  expect(await booked(plant)).toEqual([0, 400])
+  await paper(plant, '入库', 10, no)
+  expect(await booked(plant)).toEqual([0, 0])
+})
+
+test('a rest of goods that have cost nothing so far comes back for nothing, though dearer ones lie there', async () => {
+  const plant = await openPlant(app, ++companies)
+  const order = await newOrder(plant, undefined, { qty: 10, unit: '件', ordered: 20 })
+  await order.make(10)
+  await undraw(plant)
+  const cupboard = await plant.dispatch('柜子', 1)
+  await paper(plant, '出库', 10, cupboard)
+  await (await order.work()).make(10)
+  await paper(plant, '入库', 4, cupboard)
+  expect(await booked(plant)).toEqual([0, 0])
+})
+
 test('of an order that has ended, what its work order drew in vain is the cost, and no longer in production', async () => {
   const { plant, no, pick, report, deliver } = await openOrder()
   await pick(100)

@@ -4,7 +4,7 @@
  */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { round, roundedYuan, sum, toCents } from '../../../api/money'
+import { round, roundedYuan, toCents } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { OrderLine } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
@@ -22,7 +22,7 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf, soldBy } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
-import type { Handed } from '../../warehouse/documents/wanted'
+import { atOwnCost, type Handed } from '../../warehouse/documents/wanted'
 import { type Bill, receivableRows, soldCents } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
@@ -88,14 +88,12 @@ export const soldGoods: Hears['handedOut'] = {
     const returned = await asSent(change, shipment, { qty, unit })
     const { billed } = returned ? await countBack(change, shipment, returned) : { billed: 1 }
     const out = returned ? await papersFor(change, shipment) : []
-    const costOf = (part: 'cost' | 'work') =>
-      out.length ? round((sum(out, (each) => each[part]) / sum(out, (each) => each.qty)) * qty) : undefined
     const source = order || no
     const goods = toldOf(shipment, name, { qty, unit })
     if (billed > 0)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    const goodsBack = { sku, wh, loc, unit, qty, paid: costOf('cost'), work: costOf('work') }
+    const goodsBack = await atOwnCost(change, sentBy(shipment), { sku, wh, loc, unit, qty })
     const { lines } = await bookStock(change, [goodsBack], {
       ...soldBy(out),
       by,

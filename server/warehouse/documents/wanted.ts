@@ -2,14 +2,17 @@
  * For which order goods leave a store by hand, and from which they come back. Production and sales say which of their orders
  * that may be, and count what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
  */
+import { round, sum, toYuan } from '../../../api/money'
 import type { Answers, StockRow } from '../../../api/warehouse/stock'
 import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../../../api/warehouse/wanted'
 import { heard } from '../../base/hears'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import type { Movement } from '../stock/stock'
+import { costingOf, type Figure, gainOf } from '../costs/document-costs'
+import type { Movement, StockLine } from '../stock/stock'
 import { stockRowOf } from '../stock/rows'
+import { inStockUnitIfKnown } from '../stock/units'
 
 export interface Handed extends Pick<Answers, 'vid'> {
   row: StockRow
@@ -83,6 +86,18 @@ export const handOut = (change: Acting, no: string, handed: Handed) =>
 
 export const takeBackGoods = (change: Acting, no: string, returned: Returned) =>
   bookedBy(no, heard('handedOut'), (own) => own.takeBack(change, no, returned))
+
+/** What comes back from a record brings back its part of what that has got and still holds. */
+export async function atOwnCost<Line extends StockLine>(reading: InCompany, record: string, line: Line) {
+  const papers = await costingOf(reading, line.sku, { record })
+  // A work order may have made such goods, too.
+  const got = papers.filter(({ moved, reason }) => moved && reason !== 'made')
+  const held = -sum(got, ({ moved }) => moved)
+  const back = await inStockUnitIfKnown(reading, line, (await stockRowOf(reading, line.sku)) ?? {})
+  if (held <= 0 || !back) return line
+  const part = (of: Figure) => round((toYuan(-sum(got, (paper) => gainOf(paper, of))) * back) / held)
+  return { ...line, paid: part('cost'), work: part('work') }
+}
 
 async function bookedBy<Own>(
   no: string,
