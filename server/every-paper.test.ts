@@ -358,7 +358,7 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
         sum(await inside((change) => WORKORDERS.all(change)), operationsCost) +
         sum(ofChain, ({ hours = {} }) => sum(Object.values(hours))) * 45
       // What has cost nothing so far is estimated there.
-      if (!papers.some(({ reason, cost }) => reason === 'issue' && !cost))
+      if (!papers.some(({ reason, cost }) => reason === 'issue' && cost < 0.005))
         compare(
           'profit',
           (total.material + total.operations + free + lost) * 100,
