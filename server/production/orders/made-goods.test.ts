@@ -7,6 +7,7 @@ import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
 import { newInvoice } from '../../testing/materials'
 import { openPlant, WORKER } from '../../testing/plant'
+import { valueOf } from '../../warehouse/costs/values'
 
 const app = await shareTestApp()
 let companies = 9600
@@ -342,6 +343,22 @@ test.each([
     expect(after.status).toBe(own ? SO.making : SO.sent)
   },
 )
+
+test('what is found on an empty shelf has no work on it, also once fewer hours are told of the others', async () => {
+  const { plant, no, pick, report, receive, deliver } = await openOrder()
+  const { post, get } = plant
+  await pick(100)
+  await report(100)
+  await receive(100)
+  const hours = { stdH: 0, actH: 0, laborRate: 45, machRate: 0 }
+  await post('/prod/op/hours', { no, id: 0, was: hours, now: { ...hours, actH: 10 } })
+  await deliver(100)
+  const found = { kind: '入库', sku: 'G-1', wh: 'WH-02', qty: 2, loc: '', rel: '找回', by: '' }
+  await post('/wms/doc/book', found)
+  await post('/prod/op/hours', { no, id: 0, was: { ...hours, actH: 10 }, now: { ...hours, actH: 5 } })
+  expect((await plant.inside((change) => valueOf(change, 'G-1'))).work).toBe(0)
+  expect((await get('/prod/wo/margins')).rows).toMatchObject([{ no, operations: 225 }])
+})
 
 test('fewer hours than were told are less work on the goods that bear it', async () => {
   const { plant, no, pick, report, receive } = await openOrder()

@@ -119,7 +119,7 @@ export async function placeAfter({ sql, session: { company } }: InCompany, paper
 
 /** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
 export const gainOf = (paper: Costing, of: Figure = 'cost') =>
-  (paper.moved < 0 ? -paper[of] : paper[of]) * 100
+  Math.round((paper.moved < 0 ? -paper[of] : paper[of]) * 100)
 
 export const setCost = (
   { sql, session: { company } }: InCompany,

@@ -47,7 +47,7 @@ export async function reprice(
     const { id, moved, priced, reason, record } = paper
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
-      if (!stays || (never.size && !isKnown(right))) return 0
+      if (!stays || (never.size && right.qty <= 0 && !isKnown(right))) return 0
       const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
       return Math.round(gainBy(right, stays) + back - gained)
     }
@@ -69,10 +69,11 @@ export async function reprice(
     const rightGain = gain + extra - mistake.cents
     // What the invoice of a mistake has told is in the books.
     if (extra && !(more.has(id) && (never.has(id) || late.has(id)))) taken.push({ ...paper, cents: -extra })
-    if (extra || never.has(id)) await setCost(change, { ...paper, [of]: Math.abs(rightGain) / 100 })
-    if (!late.has(id)) reckoned = afterPaper(reckoned, paper, gain)
+    const cost = (moved < 0 ? -rightGain : rightGain) / 100
+    if (extra || never.has(id)) await setCost(change, { ...paper, [of]: cost })
+    if (!late.has(id)) reckoned = afterPaper(reckoned, paper, gain, of)
     toMoveBack += mistake.cents
-    if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
+    if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain, of)
   }
   const cents = Math.round(right.cents + toMoveBack)
   const worth = of === 'cost' ? { cents, last: right.last } : { work: cents }
@@ -105,7 +106,8 @@ async function valueBefore(change: InCompany, sku: string, paper: number, of: Fi
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents
 
-const afterPaper = (value: Value, { moved, priced }: Costing, gain: number): Value => ({
-  ...valueAfter(value, moved, priced ? gain : undefined),
+/** An empty shelf remembers what its goods had cost, but not the work on them. */
+const afterPaper = (value: Value, { moved, priced }: Costing, gain: number, of: Figure): Value => ({
+  ...valueAfter(value, moved, priced || of === 'work' ? gain : undefined),
   cents: value.cents + gain,
 })
