@@ -103,6 +103,13 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
         await paper('出库', sku, qty, { order: no })
         return `${qty} ${sku} for ${no}`
       },
+      /** A work order mends what it has made. */
+      async mend() {
+        const { no, prod } = any((await works()).filter(({ left }) => left > 0))
+        const qty = 1 + random(5)
+        await paper('出库', skuOf(prod), qty, { order: no })
+        return `${qty} ${prod} of ${no}`
+      },
       async giveBack() {
         const { no, prod } = any(await works())
         const [sku] = uses[skuOf(prod)]!

@@ -65,12 +65,16 @@ export async function correctCosts(
 ) {
   const drawn = new Set<string>()
   const parts = await borneBy(change, goods, drawn, Boolean(party))
+  const maker = by?.at(-1) ?? ''
+  const isMended = drawn.has(maker) && !goods.never
   // Wages are booked by the month, so the books hear nothing of these.
   await borneBy(change, { sku: goods.sku, more: work, of: 'work' }, drawn)
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
     await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)
   }
+  // What a work order has mended of its own goods costs as much more. Each paper follows only those before it, so that ends.
+  if (isMended) await costMade(change, maker, date, by!.slice(0, -1))
   for (const no of drawn) await costMade(change, no, date, by)
   for (const order of new Set(parts.map(({ to }) => (typeof to === 'string' ? '' : to.memo))))
     if (order) await postRestOf(change, order, date)

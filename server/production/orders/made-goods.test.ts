@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
 import type { Margin } from '../../../api/production/orders/costs'
 import { SO } from '../../../api/sales/orders/states'
+
+import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
@@ -343,6 +345,35 @@ test.each([
     expect(after.status).toBe(own ? SO.making : SO.sent)
   },
 )
+
+test('goods that their own work order mends come in again at what they have left with', async () => {
+  const dear = await openOrder()
+  const { plant } = dear
+  const { post, get } = plant
+  const own = await newOrder(plant)
+  await dear.pick(300)
+  await dear.report(100)
+  await dear.receive(100)
+  await own.pick(100)
+  await own.report(60)
+  await own.receive(50)
+  await own.receive(10)
+  const { list: received } = await get('/wms/docs?sku=G-1')
+  await post('/prod/wo/pick', { no: own.no, sku: 'G-1', wh: 'WH-02', qty: 40, by: '' })
+  // These had never come.
+  await post('/wms/doc/undo', { id: received[0].id })
+  await own.report(80)
+  await own.receive(90)
+  const costs = async () => {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    const inWork = list.find(({ code }: { code: string }) => code === '5001')?.end ?? 0
+    return [inWork, sum((await get('/prod/wo/margins')).rows, ({ material }: Margin) => material)]
+  }
+  expect(await costs()).toEqual([0, 3200])
+  // The mended ones were dearer than anybody knew.
+  await own.pick(100)
+  expect(await costs()).toEqual([0, 4000])
+})
 
 test('what is found on an empty shelf has no work on it, also once fewer hours are told of the others', async () => {
   const { plant, no, pick, report, receive, deliver } = await openOrder()

@@ -3,7 +3,7 @@
  * has cost is a fact about its work order: what that has drawn for so many pieces. The work on it is kept beside.
  */
 import { groupBy } from '../../../api/groups'
-import { sharedBy, sum, toCents } from '../../../api/money'
+import { round, sharedBy, sum, toCents } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { operationsCost, pricedPieces } from '../../../api/production/orders/cost-rules'
 import { madeInAll } from '../../../api/production/orders/rules'
@@ -15,7 +15,7 @@ import type { InCompany } from '../../base/lists'
 import { madeBy, type Need, needsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
-import { type Costing, gainOf } from '../../warehouse/costs/document-costs'
+import { type Costing, type Figure, gainOf } from '../../warehouse/costs/document-costs'
 import type { More } from '../../warehouse/costs/repriced'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
@@ -29,46 +29,73 @@ import { outsideFees } from './outside-fees'
  */
 export async function costOfMade(reading: InCompany, no: string) {
   const papers = await papersOfWork(reading, no)
-  const came = papers.filter(({ reason }) => reason === 'made')
-  const { sku = '' } = came[0] ?? {}
-  const workOrder = came.length ? await eitherWorkOrder(reading, no) : undefined
-  // What of its own goods it has drawn again, as to mend them, it hasn't made.
-  const made = sum(papers, (paper) => (paper.sku === sku ? paper.moved : 0))
-  if (!workOrder || made <= 0) return { sku, more: NOTHING, work: NOTHING }
-  const { st, done, inDone, receipt: { qty: received = 0 } = {} } = workOrder
+  const { sku = '' } = papers.find(({ reason }) => reason === 'made') ?? {}
+  const workOrder = sku ? await eitherWorkOrder(reading, no) : undefined
+  if (!workOrder) return { sku, more: NOTHING, work: NOTHING }
+  const { st, done, inDone, receipt: { qty = 0 } = {} } = workOrder
+  const material = groupBy(papers, (paper) => paper.sku)
+  const own = material.get(sku)!
+  material.delete(sku)
+  const came = besideMended(own, inDone)
+  // Where it has only mended goods, they bear what that has taken.
+  const bears = came.some(({ made }) => made) ? 'made' : 'moved'
+  const received = (qty * sum(came, (paper) => paper[bears])) / sum(came, ({ moved }) => moved)
   const isOpen = WORK_ORDER_STATES[st].open
   // Once no more of them come, they bear all of it.
   const all = inDone ? received : Math.max(received, madeInAll(workOrder))
   const needs = isOpen ? await needsFor(reading, workOrder) : []
   const fee = workOrder.order && (await outsideFees(reading, workOrder.order)).get(no)
   let cents = (fee || 0) * Math.min(1, received / all)
-  for (const [material, drawn] of groupBy(papers, (paper) => paper.sku)) {
-    if (material === sku) continue
-    const need = sum(needs, (each) => (each.sku === material ? each.qty : 0))
+  const hours = toCents(operationsCost(workOrder))
+  let parts = 0
+  for (const [name, drawn] of material) {
+    const need = sum(needs, (each) => (each.sku === name ? each.qty : 0))
     // A part of the material is for as many pieces, and the others have taken none yet.
     const pieces = need ? all * Math.min(1, -sum(drawn, ({ moved }) => moved) / need) : all
     cents -= sum(drawn, gainOf) * Math.min(1, received / pieces)
+    parts -= sum(drawn, (paper) => gainOf(paper, 'work'))
   }
-  const own = toCents(operationsCost(workOrder))
-  const parts = sum(papers, (paper) => (paper.reason === 'made' ? 0 : -gainOf(paper, 'work')))
-  const told = sum(came, (paper) => gainOf(paper, 'work'))
+  const more = sharedBy(cents, came, (paper) => paper[bears]).map((cost, at) => cost - came[at]!.cents)
+  const worked = besideMended(own, inDone, 'work')
+  // Below 0, the mended ones among them still lack some of theirs.
+  const told = sum(worked, (paper) => Math.max(0, paper.cents))
   // While more of them are to come, what has just come in bears the work on so many. What is told later is the next ones'.
-  const fresh = came.slice(-1).filter(({ work }) => !work)
-  const share = (received / Math.max(done, received)) * own + (received / pricedPieces(workOrder)) * parts
-  const due = fresh.length ? Math.max(told, share) : told
-  const untold = Math.round((inDone ? own + parts : Math.min(own + parts, due)) - told)
-  const bearing = fresh.length && untold > 0 ? fresh : came
+  const last = worked.at(-1)!
+  const share = (received / Math.max(done, received)) * hours + (received / pricedPieces(workOrder)) * parts
+  const due = last.work ? told : Math.max(told, share)
+  const untold = Math.round((inDone ? hours + parts : Math.min(hours + parts, due)) - told)
   // What turns out to be less was told of those that bear it.
-  const late = sharedBy(untold, bearing, ({ moved, work }) => (untold < 0 ? work : moved))
-  return {
-    sku,
-    more: moreOf(came, (paper) => Math.round((cents * paper.moved) / made - gainOf(paper))),
-    work: moreOf(bearing, (_, at) => late[at]!),
-  }
+  const late = sharedBy(untold, worked, (paper) => {
+    if (untold < 0) return Math.max(0, paper.cents)
+    return last.work ? paper[bears] : Number(paper === last)
+  }).map((cents, at) => cents + Math.max(0, -worked[at]!.cents))
+  return { sku, more: moreOf(came, more), work: moreOf(worked, late) }
 }
 
-const moreOf = (papers: readonly PaperOfWork[], of: (paper: PaperOfWork, at: number) => number): More =>
-  new Map(papers.map((paper, at) => [paper.id, of(paper, at)] as const).filter(([, cents]) => cents))
+/**
+ * What a work order draws of its own goods, as to mend them, comes in again at what it left with. Answers by which papers its goods came, how
+ * many of them were newly `made`, and the `cents` of these. Once that `isAll`, the last paper also bears what was drawn and never came.
+ */
+function besideMended(papers: readonly PaperOfWork[], isAll = false, of?: Figure) {
+  let [out, worth] = [0, 0]
+  return papers.flatMap((paper) => {
+    const { reason, moved } = paper
+    const gained = gainOf(paper, of)
+    if (reason !== 'made') {
+      out -= moved
+      worth -= gained
+      return []
+    }
+    const again = Math.min(out, moved)
+    const cents = isAll && paper === papers.at(-1) ? worth : Math.round(again && (worth * again) / out)
+    out = round(out - again, 6)
+    worth -= cents
+    return { ...paper, made: round(moved - again, 6), cents: gained - cents }
+  })
+}
+
+const moreOf = (papers: readonly PaperOfWork[], cents: readonly number[]): More =>
+  new Map(papers.map(({ id }, at) => [id, cents[at]!] as const).filter(([, more]) => more))
 
 const NOTHING: More = new Map()
 

@@ -114,8 +114,8 @@ export async function moveBack(
           : { ...line, qty: -qty, paid: -paid, work: -work, short, batch },
       )
     }
-    // Whoever has used these goods has used others, at the cost of those.
-    if (never.size) await correctCosts(change, { sku, more, never, summary })
+    // Whoever has used these goods has used others, at the cost of those. Their work order reckons once the papers are gone.
+    if (never.size) await correctCosts(change, { sku, more, never, summary, by: [papers[0].record] })
   }
   if (parts) {
     lines.push(...parts)
