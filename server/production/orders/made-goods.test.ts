@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
+import { sum } from '../../../api/money'
 import type { Margin } from '../../../api/production/orders/costs'
 import { SO } from '../../../api/sales/orders/states'
-
-import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
@@ -351,9 +350,7 @@ test('goods that their own work order mends come in again at what they have left
   const { plant } = dear
   const { post, get } = plant
   const own = await newOrder(plant)
-  await dear.pick(300)
-  await dear.report(100)
-  await dear.receive(100)
+  await dear.make(100, 300)
   await own.pick(100)
   await own.report(60)
   await own.receive(50)
@@ -365,8 +362,7 @@ test('goods that their own work order mends come in again at what they have left
   await own.report(80)
   await own.receive(90)
   const costs = async () => {
-    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
-    const inWork = list.find(({ code }: { code: string }) => code === '5001')?.end ?? 0
+    const [inWork] = await booked(plant)
     return [inWork, sum((await get('/prod/wo/margins')).rows, ({ material }: Margin) => material)]
   }
   expect(await costs()).toEqual([0, 3200])
@@ -376,11 +372,9 @@ test('goods that their own work order mends come in again at what they have left
 })
 
 test('what is found on an empty shelf has no work on it, also once fewer hours are told of the others', async () => {
-  const { plant, no, pick, report, receive, deliver } = await openOrder()
+  const { plant, no, make, deliver } = await openOrder()
   const { post, get } = plant
-  await pick(100)
-  await report(100)
-  await receive(100)
+  await make(100)
   const hours = { stdH: 0, actH: 0, laborRate: 45, machRate: 0 }
   await post('/prod/op/hours', { no, id: 0, was: hours, now: { ...hours, actH: 10 } })
   await deliver(100)
