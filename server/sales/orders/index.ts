@@ -27,7 +27,7 @@ import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
-import { costsOfMadeGoods } from './upgrades'
+import { costsOfMadeGoods, onlyPaidPieces } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -46,7 +46,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
-  upgrades: { costsOfMadeGoods },
+  upgrades: { costsOfMadeGoods, onlyPaidPieces },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

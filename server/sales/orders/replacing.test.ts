@@ -6,7 +6,9 @@ import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
+import { ORDERS } from './orders'
 import { SHIPMENTS } from './records'
+import { onlyPaidPieces } from './upgrades'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -141,6 +143,15 @@ test.each([
       await post('/ar/save', { id, was: { amount }, now: { amount: amount - 500 } })
     }
     expect((await get('/prod/wo/margins')).total.revenue).toBe(earned)
+    const qty = earned / 10
+    expect((await inside((change) => ORDERS.get(change, order_no)))!.sold).toMatchObject([{ qty }])
+    const upgraded = await inside(async (change) => {
+      const row = (await ORDERS.get(change, order_no))!
+      await ORDERS.put(change, { ...row, sold: row.sold!.map((line) => ({ ...line, qty: 1050 })) })
+      await onlyPaidPieces({ ...change, after: () => {} })
+      return ORDERS.get(change, order_no)
+    })
+    expect(upgraded!.sold).toMatchObject([{ qty }])
   },
 )
 

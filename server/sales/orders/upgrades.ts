@@ -9,6 +9,8 @@ import { costMade } from '../../finance/ledger/later-costs'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { dispatchedFor } from '../../production/orders/chained'
 import { WORKORDERS } from '../../production/orders/records'
+import { soldOf } from './chain/store'
+import { ORDERS } from './orders'
 import { CHAIN_ORDERS, CHAIN_WORK, SHIPMENTS } from './records'
 
 /**
@@ -60,5 +62,14 @@ export const costsOfMadeGoods: Upgrade = async (change) => {
         where company = ${company} and record = ${no} and reason = 'made' and reason in ('issue', 'line', 'made')`
       await costMade(change, no, dayText())
     }
+  }
+}
+
+/** What had replaced other goods, or was paid back, counted among the pieces that pay for an order. */
+export const onlyPaidPieces: Upgrade = async (change) => {
+  for (const order of await CHAIN_ORDERS.all(change)) {
+    const cameBack = order.items.some(({ replaced, refunded }) => replaced || refunded)
+    const row = cameBack && (await ORDERS.get(change, order.order_no))
+    if (row) await ORDERS.put(change, { ...row, sold: soldOf(order) })
   }
 }
