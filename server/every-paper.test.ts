@@ -299,7 +299,7 @@ test.each(Array.from({ length: SEEDS }, (_, at) => FROM + at))(
         for (const each of own) {
           const gain = gainOf(each)
           if (each.moved < 0 && !each.priced && qty > 0)
-            compare(`${each.no} ${sku} ${each.reason}`, gain, (cents / qty) * each.moved, 5)
+            compare(`${each.no} ${sku} ${each.reason}`, gain, (cents / qty) * Math.max(each.moved, -qty), 5)
           qty += each.moved
           cents += gain
           if (cents < -5 || (Math.abs(qty) < 1e-6 && Math.abs(cents) > 5))

@@ -25,7 +25,7 @@ export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'>, Omi
   /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
   key?: string
   /** The work orders that have led to it. Those that make something of each other's goods would pass on their costs for ever. */
-  by?: readonly string[]
+  by?: string[]
 }
 
 /** So much moves between two accounts, or waits for the month's voucher. */
@@ -40,9 +40,10 @@ type Account = { code: SubjectCode; memo?: string }
 const STORED: Account = { code: MATERIAL }
 
 /** What a work order has made costs what that has drawn by now, and whoever has got its goods bears the difference: on that day, if any. */
-export async function costMade(change: Posting, no: string, date?: string, by: readonly string[] = []) {
-  if (by.includes(no)) return
+export async function costMade(change: Posting, no: string, date?: string, by: string[] = [], of = '') {
   const made = await costOfMade(change, no)
+  // What mends goods of its own kind follows only the papers before it, so that ends.
+  if (by.includes(no) && made.sku !== of) return
   await correctCosts(change, { ...made, summary: `${no} 的材料成本`, date, by: [...by, no] })
 }
 
@@ -65,17 +66,13 @@ export async function correctCosts(
 ) {
   const drawn = new Set<string>()
   const parts = await borneBy(change, goods, drawn, Boolean(party))
-  const maker = by?.at(-1) ?? ''
-  const isMended = drawn.has(maker) && !goods.never
   // Wages are booked by the month, so the books hear nothing of these.
   await borneBy(change, { sku: goods.sku, more: work, of: 'work' }, drawn)
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
     await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)
   }
-  // What a work order has mended of its own goods costs as much more. Each paper follows only those before it, so that ends.
-  if (isMended) await costMade(change, maker, date, by!.slice(0, -1))
-  for (const no of drawn) await costMade(change, no, date, by)
+  for (const no of drawn) await costMade(change, no, date, by, goods.never ? '' : goods.sku)
   for (const order of new Set(parts.map(({ to }) => (typeof to === 'string' ? '' : to.memo))))
     if (order) await postRestOf(change, order, date)
 }

@@ -9,6 +9,7 @@ import { shareTestApp } from '../../testing/app'
 import { newInvoice } from '../../testing/materials'
 import { openPlant, WORKER } from '../../testing/plant'
 import { valueOf } from '../../warehouse/costs/values'
+import { costOfMade } from './made-goods'
 
 const app = await shareTestApp()
 let companies = 9600
@@ -369,6 +370,19 @@ test('goods that their own work order mends come in again at what they have left
   // The mended ones were dearer than anybody knew.
   await own.pick(100)
   expect(await costs()).toEqual([0, 4000])
+})
+
+test('what two work orders mend of the same goods by turns follows what either of them has taken', async () => {
+  const one = await openOrder()
+  const { plant } = one
+  const other = await newOrder(plant)
+  for (const { no, make } of [one, other, one, other, one, other, one, other]) {
+    await make(20)
+    await plant.post('/prod/wo/pick', { no, sku: 'G-1', wh: 'WH-02', qty: 10, by: '' })
+  }
+  await one.pick(60)
+  for (const { no } of [one, other])
+    expect(await plant.inside((change) => costOfMade(change, no))).toMatchObject({ more: new Map() })
 })
 
 test('what is found on an empty shelf has no work on it, also once fewer hours are told of the others', async () => {

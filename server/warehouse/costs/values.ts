@@ -80,7 +80,9 @@ export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: nu
   const isLast = moved < 0 && now <= 0
   const worth = Math.max(0, cents)
   const each = qty > 0 && worth ? worth / qty : last
-  const share = isLast ? -worth : Math.max(moved * each, -worth)
+  // What comes back where more had left than there was makes up for that first.
+  const adds = Math.min(moved, Math.max(0, now))
+  const share = isLast ? -worth : Math.max(adds * each, -worth)
   const gained = isLast ? paid || share : (paid ?? share)
   // A shelf that is empty forgets nothing: what comes back has cost what it did.
   return {
