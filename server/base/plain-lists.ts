@@ -3,7 +3,7 @@ import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../api/edits'
 import type { Stamps } from '../../api/lists'
 import { Saving } from '../../api/schemas'
-import { declared } from './edits'
+import { declared, type Readings } from './edits'
 import { refuse, type Right, audit } from './endpoints'
 import type { Acting, List } from './lists'
 
@@ -35,17 +35,27 @@ export function saving<Row, Fields extends TObject>(
     right,
     body: Saving({ id: RowKey }, fields),
     async run(change: Acting & { body: Saving<{ id: string | number }, Static<Fields>> }) {
-      const { body } = change
-      const isOld = isEdit(body)
-      const row = isOld
-        ? await list.edited(change, body.id as string, fields, body as Edit<Row>)
-        : ({ ...(await fresh(change)), ...declared(fields, body as Static<Fields>) } as Row & Partial<Stamps>)
+      const row = await typedRow(change, list, fields, () => fresh(change))
       await check?.(row, change)
       await list.put(change, row)
-      await audit(change, `${isOld ? '编辑' : '新增'}${what}`, describe(row))
+      await audit(change, `${isEdit(change.body) ? '编辑' : '新增'}${what}`, describe(row))
       return { id: row[list.key] as any }
     },
   }
+}
+
+/** The row that a form is about: the one whose key the body names, with what its user has changed, or a new one, which also has `fresh`. */
+export async function typedRow<Row, Fields extends TObject>(
+  change: Acting & { body: Saving<object, Static<Fields>> },
+  list: List<Row>,
+  fields: Fields,
+  fresh: (typed: Static<Fields>) => Promise<Omit<Row, RequiredKey<Static<Fields>>>>,
+  readings?: Readings<Row>,
+) {
+  const { body } = change
+  if (isEdit(body)) return list.edited(change, (body as any)[list.key], fields, body as Edit<Row>, readings)
+  const typed = declared(fields, body as Static<Fields>)
+  return { ...(await fresh(typed)), ...typed } as Row & Partial<Stamps>
 }
 
 const RowKey = Type.Union([Type.String({ maxLength: 100 }), Type.Integer()])

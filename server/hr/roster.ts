@@ -6,7 +6,7 @@ import { Id, Saving } from '../../api/schemas'
 import { dayText, shortDay } from '../../api/times'
 import { mayUse } from '../base/caller'
 import { checkedDay } from '../base/days'
-import { declared } from '../base/edits'
+import { typedRow } from '../base/plain-lists'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { notify, readNoticesOf } from '../messaging/notices'
@@ -51,9 +51,8 @@ export const roster: Endpoints<RosterApi> = {
     body: Saving({ id: Id }, ShiftFields),
     async run(change, body) {
       const before = isEdit(body) ? await ROSTER.get(change, body.id) : undefined
-      const shift = isEdit(body)
-        ? await ROSTER.edited(change, body.id, ShiftFields, body)
-        : { id: await ROSTER.newKey(change, Number), emp: '', ...declared(ShiftFields, body) }
+      const fresh = async () => ({ id: await ROSTER.newKey(change, Number), emp: '' })
+      const shift = await typedRow(change, ROSTER, ShiftFields, fresh)
       shift.date = checkedDay(shift.date, '日期') || refuse('请填日期')
       const who = checkedName(shift.who.trim() || refuse('请填人员'))
       await enrolMembers(change)

@@ -3,8 +3,9 @@ import { isEdit } from '../../../api/edits'
 import { ByKey, type KnowledgeApi } from '../../../api/equipment/devices'
 import { FaultEntry } from '../../../api/equipment/devices/records'
 import { Saving } from '../../../api/schemas'
-import { declared, trimmed } from '../../base/edits'
+import { trimmed } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { typedRow } from '../../base/plain-lists'
 import { edit, FAULT_KNOWLEDGE } from './records'
 
 export const knowledge: Endpoints<KnowledgeApi> = {
@@ -12,12 +13,8 @@ export const knowledge: Endpoints<KnowledgeApi> = {
     right: edit,
     body: Saving(ByKey.properties, FaultEntry),
     async run(change, body) {
-      const entry = isEdit(body)
-        ? await FAULT_KNOWLEDGE.edited(change, body.id, FaultEntry, body)
-        : {
-            ...declared(FaultEntry, body),
-            id: await FAULT_KNOWLEDGE.newKey(change, (count) => `FK-${count}`),
-          }
+      const fresh = async () => ({ id: await FAULT_KNOWLEDGE.newKey(change, (count) => `FK-${count}`) })
+      const entry = await typedRow(change, FAULT_KNOWLEDGE, FaultEntry, fresh)
       const { id, fault } = await FAULT_KNOWLEDGE.put(change, trimmed(entry))
       if (!fault) refuse('请填写故障现象')
       await audit(change, '故障知识库', isEdit(body) ? `编辑 ${id}` : `新增 ${fault}`)

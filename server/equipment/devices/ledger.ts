@@ -6,11 +6,11 @@ import { statusAfter } from '../../../api/equipment/devices/rules'
 import { round } from '../../../api/money'
 import { Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
-import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { typedRow } from '../../base/plain-lists'
 import { theOneNamed } from '../../base/references'
 import { dependOn, ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
@@ -23,17 +23,14 @@ export const ledger: Endpoints<LedgerApi> = {
     right: edit,
     body: Saving(ByKey.properties, DeviceForm),
     async run(change, body) {
-      const device = isEdit(body)
-        ? await DEVICES.edited(change, body.id, DeviceForm, body)
-        : {
-            ...declared(DeviceForm, body),
-            id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
-            st: body.st ?? '待机',
-            last: '',
-            next: dayText(body.cycle),
-            runH: 0,
-            util: 0,
-          }
+      const device = await typedRow(change, DEVICES, DeviceForm, async ({ cycle }) => ({
+        id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
+        st: '待机' as const,
+        last: '',
+        next: dayText(cycle),
+        runH: 0,
+        util: 0,
+      }))
       const { id, name } = await DEVICES.put(change, {
         ...device,
         name: checkedName(device.name.trim() || refuse('请填写设备名称'), '设备名称'),

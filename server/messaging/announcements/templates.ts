@@ -7,9 +7,8 @@ import {
 } from '../../../api/messaging/announcements'
 import { Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { declared } from '../../base/edits'
 import { list } from '../../base/lists'
-import { deleting } from '../../base/plain-lists'
+import { deleting, typedRow } from '../../base/plain-lists'
 
 /** Who publishes announcements also writes their templates. */
 export const PUBLISHING = { module: 'notice', edit: true } as const
@@ -93,12 +92,8 @@ export const templateEndpoints: Endpoints<
     right: PUBLISHING,
     body: Saving({ id: Id }, AnnouncementTemplateFields),
     async run(change, body) {
-      const template = isEdit(body)
-        ? await ANNOUNCEMENT_TEMPLATES.edited(change, body.id, AnnouncementTemplateFields, body)
-        : {
-            id: await ANNOUNCEMENT_TEMPLATES.newKey(change, Number),
-            ...declared(AnnouncementTemplateFields, body),
-          }
+      const fresh = async () => ({ id: await ANNOUNCEMENT_TEMPLATES.newKey(change, Number) })
+      const template = await typedRow(change, ANNOUNCEMENT_TEMPLATES, AnnouncementTemplateFields, fresh)
       const filled = (text: string) => text.trim() || refuse('模板名称、标题、正文都要填写')
       await ANNOUNCEMENT_TEMPLATES.put(change, {
         ...template,

@@ -3,10 +3,9 @@ import { isEdit } from '../../../api/edits'
 import { Switch } from '../../../api/messaging/attachments'
 import { type CommunityApi, SectionFields } from '../../../api/messaging/community'
 import { Id, Saving } from '../../../api/schemas'
-import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import { deleting } from '../../base/plain-lists'
+import { deleting, typedRow } from '../../base/plain-lists'
 
 const FIRST = [
   { name: '技术交流', icon: '🔧', desc: '工艺、设备、操作经验分享' },
@@ -29,13 +28,8 @@ export const sectionEndpoints: Endpoints<
     right,
     body: Saving({ id: Id }, SectionFields),
     async run(change, body) {
-      const section = isEdit(body)
-        ? await SECTIONS.edited(change, body.id, SectionFields, body)
-        : {
-            id: await SECTIONS.newKey(change, Number),
-            on: true,
-            ...declared(SectionFields, body),
-          }
+      const fresh = async () => ({ id: await SECTIONS.newKey(change, Number), on: true })
+      const section = await typedRow(change, SECTIONS, SectionFields, fresh)
       const { id, desc } = section
       const name = section.name.trim() || refuse('请填写板块名称')
       const all = await SECTIONS.all(change)

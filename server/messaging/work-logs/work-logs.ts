@@ -12,14 +12,13 @@ import {
 import { ById, Saving } from '../../../api/schemas'
 import { dayText, shortDay } from '../../../api/times'
 import type { Caller } from '../../base/caller'
-import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Hears } from '../../base/hears'
 import { newId } from '../../base/database'
 import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { headsOf, ownerOf } from '../../org/people'
-import { deleting } from '../../base/plain-lists'
+import { deleting, typedRow } from '../../base/plain-lists'
 import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 
@@ -107,9 +106,8 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     body: Saving(LogFieldKey.properties, LogFieldFields),
     again: true,
     async run(change, body) {
-      const field = isEdit(body)
-        ? await WORK_LOG_FIELDS.edited(change, body.key, LogFieldFields, body)
-        : { key: `f${newId()}`, ...declared(LogFieldFields, body) }
+      const fresh = async () => ({ key: `f${newId()}` })
+      const field = await typedRow(change, WORK_LOG_FIELDS, LogFieldFields, fresh)
       const label = field.label.trim() || refuse('字段名称不能为空')
       await WORK_LOG_FIELDS.put(change, { ...field, label, ph: field.ph.trim() })
       await audit(change, isEdit(body) ? '修改日志模板字段' : '新增日志模板字段', label)

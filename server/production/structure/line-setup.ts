@@ -20,6 +20,7 @@ import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { typedRow } from '../../base/plain-lists'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { NO_WORKER, workersMeant } from '../floor/workers'
@@ -35,13 +36,9 @@ export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /workshop/save': {
     right,
     body: Saving(ByPlace.properties, WorkshopFields),
-    async run(change, body) {
-      const workshop = isEdit(body)
-        ? await WORKSHOPS.edited(change, body.id, WorkshopFields, body, { mgr: nameOf })
-        : {
-            id: await WORKSHOPS.newKey(change, (count) => `WS-${padded(count, 2)}`),
-            ...declared(WorkshopFields, body),
-          }
+    async run(change) {
+      const fresh = async () => ({ id: await WORKSHOPS.newKey(change, (count) => `WS-${padded(count, 2)}`) })
+      const workshop = await typedRow(change, WORKSHOPS, WorkshopFields, fresh, { mgr: nameOf })
       const name = checkedName(workshop.name, '车间名称')
       const before = await WORKSHOPS.get(change, workshop.id)
       const [mgr = NO_WORKER] = await workersMeant(change, [workshop.mgr], before && [before.mgr])
