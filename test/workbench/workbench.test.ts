@@ -36,8 +36,11 @@ test('an administrator sets the workbench up on the phone, and a colleague finds
   await shown.getByRole('img', { name: '质量月' }).waitFor()
 
   await editor.getByRole('checkbox', { name: '显示客户管理' }).uncheck()
-  await editor.getByRole('button', { name: '上移ERP 业务' }).click()
-  await editor.getByRole('button', { name: '上移ERP 业务' }).click()
+  const up = editor.getByRole('button', { name: '上移ERP 业务' })
+  await up.click()
+  // The entry has moved away from under the pointer before the next tap.
+  await editor.getByRole('button', { name: /^上移/ }).nth(1).and(up).waitFor()
+  await up.click()
   await editor.getByRole('button', { name: '保存布局' }).click()
   await admin.getByText('✅ 工作台已更新').waitFor()
 
