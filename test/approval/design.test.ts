@@ -102,7 +102,7 @@ test('the same purchase flow, drawn in each designer, runs alike', async () => {
   await tapOnTop(phone, '+ 添加条件')
   await phone.getByLabel('条件字段').selectOption('金额')
   await phone.getByLabel('比较').selectOption('>')
-  await phone.getByLabel('值', { exact: true }).fill('50000')
+  await phone.getByLabel('值', { exact: true }).and(phone.locator('input')).fill('50000')
   await tapOnTop(phone, '保存')
   // The draft outlives the page.
   await visit(phone, 'vFlowConfig')

@@ -34,7 +34,7 @@ test('openings, an asset, an invoice and a voucher make statements that add up',
   await fromHub(phone, /固定资产/)
   await press(phone, '+ 新增资产')
   await phone.getByLabel('资产类别').selectOption({ label: '工具器具（5 年）' })
-  expect(await phone.getByLabel('折旧年限（年）').inputValue()).toBe('5')
+  await expect.poll(() => phone.getByLabel('折旧年限（年）').inputValue()).toBe('5')
   await fill(phone, {
     资产名称: '空压机',
     '原值（元）': '86400',

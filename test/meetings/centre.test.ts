@@ -65,7 +65,7 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await press(host, '发起会议')
   await host.getByLabel('会议主题').fill('新品评审会')
   await host.getByLabel('关联会议室预约').selectOption({ index: 1 })
-  expect(await host.getByLabel('参会地点').inputValue()).toBe('办公楼 2F 评审室')
+  await expect.poll(() => host.getByLabel('参会地点').inputValue()).toBe('办公楼 2F 评审室')
   await tick(host, '李小满')
   await press(host, '添加议程')
   await host.getByLabel('议程标题').fill('样品讲解')

@@ -234,6 +234,7 @@ test('a scheduled announcement reaches a department once; two confirm together, 
   await tap(boss, '通知公告')
   await tap(boss, '+ 发布公告')
   await tap(boss, '安全提醒')
+  await boss.getByText('已套用模板：安全提醒').waitFor()
   await boss.getByLabel('公告标题').fill('周六检修')
   await boss.getByLabel('正文内容').fill('近期检修较多，请大家务必注意安全。')
   await boss.getByLabel('通知范围').selectOption({ label: dept })

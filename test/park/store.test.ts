@@ -16,7 +16,7 @@ test("a shop's purchase becomes cost and stock, which is used, counted and logge
   await tap('＋ 新增采购')
   await type('数量', '2.5')
   await type('单价', '3.333')
-  expect(await page.getByLabel('金额').inputValue()).toBe('8.33')
+  await expect.poll(() => page.getByLabel('金额').inputValue()).toBe('8.33')
   await type('金额（自动算，可改）', '8')
   await type('原料名称', `五花"肉\\`)
   await tap('保存')

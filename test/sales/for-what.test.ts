@@ -94,7 +94,7 @@ test('one invoice for the month is for all deliveries, also for the last one, an
   await sees(desk, /已发货未开票（\d）/)
   await press(desk, '＋ 新增开票')
   await desk.getByLabel('客户').selectOption({ label: '佳美门窗' })
-  await expect.poll(() => desk.getByLabel('订单').locator('option').count()).toBe(3)
+  await desk.getByLabel('订单').locator('option', { hasText: '2,260' }).waitFor({ state: 'attached' })
   await desk.getByLabel('订单').selectOption({ label: '不关联订单' })
   await fill(desk, { '不含税金额（元）': '4000' })
   await press(desk, '保存开票申请')

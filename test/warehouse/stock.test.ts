@@ -54,6 +54,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await agree(keeper, '网络错误')
   await keeper.context().setOffline(false)
   await agree(keeper, '50 → 49 卷')
+  await keeper.getByRole('cell', { name: '49 卷' }).waitFor()
   await keeper.getByLabel('实盘数量').fill('47')
   await tap(keeper, '提交盘点单')
   await agree(keeper, '牛皮纸 <120g> -2')

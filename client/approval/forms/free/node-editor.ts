@@ -284,7 +284,7 @@ function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>) => vo
   const { conds = [], logic = 'and', action = 'enter', elseAction = 'skip' } = node
   const fields = ['发起人', '发起人部门', '发起人职务', ...FREE_DOC.fields.map(({ l }) => l)]
   const conditionRow = (row: Condition, at: number) => {
-    const put = (values: Partial<Condition>) => set({ conds: conds.with(at, { ...row, ...values }) })
+    const put = (values: Partial<Condition>) => Object.assign(row, values)
     return html`${!!at && html`<span class="joiner">${logic === 'or' ? '或' : '且'}</span>`}
       <div class="condition-row">
         ${selectBox('条件字段', asOptions(fields), row.field, (field) => put({ field, val: '', people: undefined, depts: undefined }))}
