@@ -61,6 +61,7 @@ test('openings, an asset, an invoice and a voucher make statements that add up',
   await press(phone, /^入账$/)
   // It names neither a seller nor a category.
   await phone.getByLabel('26332000000012840001').selectOption({ label: '费用 管理费用' })
+  await expect.poll(() => phone.getByRole('dialog').last().innerText()).toMatch(/现在付款\s+¥1,130/)
   await press(phone, /^入账$/)
   await sees(phone, '已入账 1 张')
 

@@ -98,6 +98,11 @@ test('a step’s report names what it took and what was short, and a board takes
   await page.getByLabel('工序').selectOption({ label: '3. 烫金（计件）' })
   await fill(page, { 完成数量: '50000' })
   await sees(page, '良率 97% → 产出 48,500 副')
+  // Each step has work orders of its own.
+  await page
+    .getByLabel('关联工单')
+    .locator('option', { hasText: /已报 [1-9]/ })
+    .waitFor({ state: 'attached' })
   await tap(page, '提交报工')
   await answer(page, '是同一批吗', '另外')
   await answer(page, '已扣线边仓：烫金箔 金色 8卷\n线边仓不足，未扣：烫金箔 金色 7卷')

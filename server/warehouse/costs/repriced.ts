@@ -37,6 +37,8 @@ export async function reprice(
   if (first === Infinity) return []
   const { papers, held, begin } = await valueBefore(change, sku, first, of)
   const gainIn = (paper: Costing) => gainOf(paper, of)
+  const mistakeIn = ({ id }: Costing) => never.get(id) ?? { moved: 0, cents: 0 }
+  const redone = new Set(papers.flatMap(({ id, record }) => (never.has(id) || late.has(id) ? record : [])))
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
@@ -52,17 +54,21 @@ export async function reprice(
       return Math.round(gainBy(right, stays) + back - gained)
     }
     if (moved < 0 || !record || reason === 'purchase' || reason === 'made') return 0
-    // What comes back from a record brings back its share of what that has got.
+    // What comes back from a record brings back its share of what that has got: as that stands now, and stood then.
     const borne = sum(taken, (each) => (each.record === record ? each.cents : 0))
-    if (!borne) return 0
+    if (!borne && !redone.has(record)) return 0
     const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
-    const qty = -sum(got, (each) => each.moved)
-    return qty > 0 ? Math.round((moved * borne) / qty) : 0
+    const then = got.filter((each) => !late.has(each.id))
+    const qty = -sum(got, (each) => each.moved - mistakeIn(each).moved)
+    const qtyThen = -sum(then, (each) => each.moved)
+    const cents = -sum(got, gainIn)
+    const centsThen = -sum(then, (each) => gainIn(each) + mistakeIn(each).cents) - borne
+    return qty > 0 && qtyThen > 0 ? Math.round(moved * (cents / qty - centsThen / qtyThen)) : 0
   }
 
   for (const paper of papers) {
     const { id, moved } = paper
-    const mistake = never.get(id) ?? { moved: 0, cents: 0 }
+    const mistake = mistakeIn(paper)
     const stays = round(moved - mistake.moved, 6)
     const extra = more.get(id) ?? (late.has(id) ? 0 : await followingFor(paper, stays, mistake.cents))
     const gain = gainIn(paper)

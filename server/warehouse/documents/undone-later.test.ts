@@ -120,6 +120,13 @@ async function openFactory(company: number, errs: boolean) {
 }
 type Factory = Awaited<ReturnType<typeof openFactory>>
 
+/** One that is begun, for an order of ten shafts. Answers its number. */
+async function workOrder({ order, post, get }: Factory) {
+  const { id: order_id } = await order([{ product_code: 'CD-1', qty: 10, price: 10 }])
+  await post('/so/to-wo', { order_id })
+  return (await get(`/so/detail?id=${order_id}`)).wos[0].wo_no as string
+}
+
 const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
   'some of the goods were used': async ({ mistake, book, steel }) => {
     const undo = await mistake(() => book('入库', steel, 500))
@@ -155,17 +162,36 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     await correct()
   },
   'it was drawn for an order before its invoice came': async (factory) => {
-    const { mistake, buy, supplier, invoice, book, order, post, get, unpriced: sku } = factory
+    const { mistake, buy, supplier, invoice, book, unpriced: sku } = factory
     const vendor = await supplier('宝山')
     await buy(vendor, sku, 100, 11.3)
-    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 10, price: 10 }])
-    await post('/so/to-wo', { order_id })
-    const [{ wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
-    const draw = (qty: number) => book('出库', sku, qty, { wh: 'WH-02', order: wo_no })
+    const order = await workOrder(factory)
+    const draw = (qty: number) => book('出库', sku, qty, { wh: 'WH-02', order })
     await draw(10)
     const undo = await mistake(() => draw(40))
     await invoice('10000001', '宝山', 1000, 130)
     await undo()
+  },
+  'some of what a work order had drawn at other prices has come back': async (factory) => {
+    const { mistake, buy, vendor, book, steel } = factory
+    const order = await workOrder(factory)
+    await book('出库', steel, 100, { order })
+    await buy(vendor, steel, 1000, 20, 'WH-01')
+    const undo = await mistake(() => book('出库', steel, 400, { order }))
+    await book('入库', steel, 50, { order })
+    await undo()
+  },
+  'what a work order had drawn at other prices is entered anew, after some has come back': async (
+    factory,
+  ) => {
+    const { enteredTwice, buy, vendor, book, postAnew, steel } = factory
+    const order = await workOrder(factory)
+    await book('出库', steel, 100, { order })
+    await buy(vendor, steel, 1000, 20, 'WH-01')
+    const drawn = { kind: '出库', sku: steel, qty: 400, wh: 'WH-01', loc: '', rel: '', by: '', order }
+    const correct = await enteredTwice(() => postAnew('/wms/doc/book', drawn))
+    await book('入库', steel, 50, { order })
+    await correct()
   },
   'others had gone before, whose invoice was booked': async (factory) => {
     const { mistake, buy, supplier, invoice, post, get, unpriced: sku } = factory
