@@ -201,8 +201,10 @@ test('a name with quotes and markup shows as text', async () => {
 test('a page that was open while the system was updated offers to start afresh', async () => {
   const page = await house.open()
   await page.route('**/phone-sign-in-*.js', (route) => route.fulfill({ status: 404 }))
+  const looked = page.waitForResponse('**/local.html')
   await page.click('text=手机验证码登录')
   await toast(page, '网络错误，请重试')
+  await (await looked).finished()
   expect(await page.locator('dialog').count()).toBe(0)
 
   const updated = '<script type="module" src="/factory/assets/local-new.js"></script>'
