@@ -28,6 +28,8 @@ export interface Repriced {
   of?: Figure
 }
 
+const NOTHING = { moved: 0, cents: 0 }
+
 /** The stock is worth as much as if that had been known then. Answers who has got the difference. */
 export async function reprice(
   change: InCompany,
@@ -37,8 +39,9 @@ export async function reprice(
   if (first === Infinity) return []
   const { papers, held, begin } = await valueBefore(change, sku, first, of)
   const gainIn = (paper: Costing) => gainOf(paper, of)
-  const mistakeIn = ({ id }: Costing) => never.get(id) ?? { moved: 0, cents: 0 }
-  const redone = new Set(papers.flatMap(({ id, record }) => (never.has(id) || late.has(id) ? record : [])))
+  /** What each paper had moved and added then, and what it should have. */
+  const [then, now] = [new Map<number, typeof NOTHING>(), new Map<number, typeof NOTHING>()]
+  const changed = new Set<string>()
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
   let toMoveBack = 0
@@ -49,34 +52,43 @@ export async function reprice(
     const { id, moved, priced, reason, record } = paper
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
-      if (!stays || (never.size && right.qty <= 0 && !isKnown(right))) return 0
-      const gained = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
-      return Math.round(gainBy(right, stays) + back - gained)
+      if (!stays || late.has(id) || (never.size && right.qty <= 0 && !isKnown(right))) return 0
+      const gain = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
+      return Math.round(gainBy(right, stays) + back - gain)
     }
     if (moved < 0 || !record || reason === 'purchase' || reason === 'made') return 0
-    // What comes back from a record brings back its share of what that has got: as that stands now, and stood then.
-    const borne = sum(taken, (each) => (each.record === record ? each.cents : 0))
-    if (!borne && !redone.has(record)) return 0
-    const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
-    const then = got.filter((each) => !late.has(each.id))
-    const qty = -sum(got, (each) => each.moved - mistakeIn(each).moved)
-    const qtyThen = -sum(then, (each) => each.moved)
-    const cents = -sum(got, gainIn)
-    const centsThen = -sum(then, (each) => gainIn(each) + mistakeIn(each).cents) - borne
-    return qty > 0 && qtyThen > 0 ? Math.round(moved * (cents / qty - centsThen / qtyThen)) : 0
+    if (!late.has(id) && !changed.has(record)) return 0
+    // What comes back from a record brings back its share of what that has got.
+    const papers = await costingOf(change, sku, { record })
+    const got = papers.filter((each) => each.id < id && each.reason !== 'made')
+    const shareOf = (known: typeof now) => {
+      const all = got.map((each) => known.get(each.id) ?? { moved: each.moved, cents: gainIn(each) })
+      return Math.round(
+        (moved * sum(all, ({ cents }) => cents)) /
+          Math.min(
+            0,
+            sum(all, (each) => each.moved),
+          ),
+      )
+    }
+    const more = shareOf(now) - (late.has(id) ? gainIn(paper) : shareOf(then))
+    return Number.isFinite(more) ? more : 0
   }
 
   for (const paper of papers) {
     const { id, moved } = paper
-    const mistake = mistakeIn(paper)
+    const mistake = never.get(id) ?? NOTHING
     const stays = round(moved - mistake.moved, 6)
-    const extra = more.get(id) ?? (late.has(id) ? 0 : await followingFor(paper, stays, mistake.cents))
+    const extra = more.get(id) ?? (await followingFor(paper, stays, mistake.cents))
     const gain = gainIn(paper)
     const rightGain = gain + extra - mistake.cents
     // What the invoice of a mistake has told is in the books.
     if (extra && !(more.has(id) && (never.has(id) || late.has(id)))) taken.push({ ...paper, cents: -extra })
     const cost = (moved < 0 ? -rightGain : rightGain) / 100
     if (extra || never.has(id)) await setCost(change, { ...paper, [of]: cost })
+    if (extra || never.has(id) || late.has(id)) changed.add(paper.record)
+    then.set(id, late.has(id) ? NOTHING : { moved, cents: gain })
+    now.set(id, { moved: stays, cents: rightGain })
     if (!late.has(id)) reckoned = afterPaper(reckoned, paper, gain, of)
     toMoveBack += mistake.cents
     if (stays || !moved) right = afterPaper(right, { ...paper, moved: stays }, rightGain, of)

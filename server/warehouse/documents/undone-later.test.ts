@@ -109,6 +109,7 @@ async function openFactory(company: number, errs: boolean) {
     steel,
     part,
     unpriced,
+    errs,
     mistake,
     enteredTwice,
     book,
@@ -192,6 +193,36 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const correct = await enteredTwice(() => postAnew('/wms/doc/book', drawn))
     await book('入库', steel, 50, { order })
     await correct()
+  },
+  'what came back from a work order is entered anew, and that has drawn dearer material since': async (
+    factory,
+  ) => {
+    const { mistake, buy, vendor, book, postAnew, steel } = factory
+    const order = await workOrder(factory)
+    const back = { kind: '入库', sku: steel, wh: 'WH-01', loc: '', rel: '', by: '', order }
+    await book('出库', steel, 100, { order })
+    await buy(vendor, steel, 1000, 20, 'WH-01')
+    const undo = await mistake(() => postAnew('/wms/doc/book', { ...back, qty: 60 }))
+    if (!factory.errs) await postAnew('/wms/doc/book', { ...back, qty: 40 })
+    await book('出库', steel, 400, { order })
+    await book('入库', steel, 50, { order })
+    await undo()
+    if (factory.errs) await postAnew('/wms/doc/book', { ...back, qty: 40 })
+  },
+  'a work order that mends such goods itself got some back': async (factory) => {
+    const { mistake, made, order, book, post, steel } = factory
+    await made(50)
+    const { order_no } = await order([{ product_code: 'CD-1', qty: 20, price: 10 }])
+    const plan = { order: order_no, rt: '', qty: 20, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', plan)
+    const own = { wh: 'WH-02', order: no }
+    await book('出库', steel, 10, { order: no })
+    await book('出库', 'CD-1', 6, own)
+    const undo = await mistake(() => book('出库', 'CD-1', 5, own))
+    await post('/prod/wo/report', { no, qty: 3 })
+    await post('/prod/wo/receive', { no, qty: 3, wh: 'WH-02', loc: '', quality: '合格' })
+    await book('入库', 'CD-1', 2, own)
+    await undo()
   },
   'others had gone before, whose invoice was booked': async (factory) => {
     const { mistake, buy, supplier, invoice, post, get, unpriced: sku } = factory
