@@ -6,7 +6,7 @@ import { CostSheet, type ListedBill, type SheetsApi, TrialOrder } from '../../..
 import { percent, round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
 import { materialFor } from '../../../api/sales/orders/rules'
-import { ById, Id, Saving } from '../../../api/schemas'
+import { Id, Saving } from '../../../api/schemas'
 import { asTyped } from '../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -14,6 +14,7 @@ import { materialPrices } from '../../production/orders/costs'
 import { usualUnit } from '../../shell/industries'
 import { billsOf, PRODUCT_BILLS, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { declared } from '../../base/edits'
+import { deleting } from '../../base/plain-lists'
 import { materialsByCode } from '../../warehouse/masters/materials'
 import { codeMeant, stockRows } from '../../warehouse/stock/rows'
 import { configOf, lineStepsFor } from './config'
@@ -92,15 +93,11 @@ export const sheets: Endpoints<SheetsApi> = {
     },
   },
 
-  'POST /cost/bom/del': {
+  'POST /cost/bom/del': deleting(PRODUCT_BILLS, {
     right: FINANCE_EDIT,
-    body: ById,
-    async run(change, { id }) {
-      const line = (await PRODUCT_BILLS.get(change, id)) ?? refuse('这行 BOM 不存在，可能已被删除')
-      await PRODUCT_BILLS.remove(change, line.id)
-      await audit(change, '删除 BOM', `${line.product_code} ${line.sku}`)
-    },
-  },
+    what: ' BOM',
+    describe: ({ product_code, sku }) => `${product_code} ${sku}`,
+  }),
 }
 
 /** What the product costs today. */
