@@ -39,7 +39,10 @@ type Account = { code: SubjectCode; memo?: string }
 
 const STORED: Account = { code: MATERIAL }
 
-/** What a work order has made costs what that has drawn by now, and whoever has got its goods bears the difference: on that day, if any. */
+/**
+ * What a work order has made costs what that has drawn by now, and whoever has got its goods bears the difference: on that day, if any. `of`
+ * names the goods that it has drawn and that have got another cost.
+ */
 export async function costMade(change: Posting, no: string, date?: string, by: string[] = [], of = '') {
   const made = await costOfMade(change, no)
   // What mends goods of its own kind follows only the papers before it, so that ends.

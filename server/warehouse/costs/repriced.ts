@@ -41,6 +41,7 @@ export async function reprice(
   const gainIn = (paper: Costing) => gainOf(paper, of)
   /** What each paper had moved and added then, and what it should have. */
   const [then, now] = [new Map<number, typeof NOTHING>(), new Map<number, typeof NOTHING>()]
+  /** The records of which a paper has changed. */
   const changed = new Set<string>()
   // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
   let [reckoned, right] = [begin, begin]
@@ -56,23 +57,18 @@ export async function reprice(
       const gain = isKnown(reckoned) ? gainBy(reckoned, moved) : gainIn(paper)
       return Math.round(gainBy(right, stays) + back - gain)
     }
-    if (moved < 0 || !record || reason === 'purchase' || reason === 'made') return 0
+    if (moved <= 0 || !record || reason === 'purchase' || reason === 'made') return 0
     if (!late.has(id) && !changed.has(record)) return 0
     // What comes back from a record brings back its share of what that has got.
-    const papers = await costingOf(change, sku, { record })
-    const got = papers.filter((each) => each.id < id && each.reason !== 'made')
+    const own = await costingOf(change, sku, { record })
+    const got = own.filter((each) => each.id < id && each.reason !== 'made')
     const shareOf = (known: typeof now) => {
       const all = got.map((each) => known.get(each.id) ?? { moved: each.moved, cents: gainIn(each) })
-      return Math.round(
-        (moved * sum(all, ({ cents }) => cents)) /
-          Math.min(
-            0,
-            sum(all, (each) => each.moved),
-          ),
-      )
+      const qty = sum(all, (each) => each.moved)
+      return qty < 0 ? Math.round((moved * sum(all, ({ cents }) => cents)) / qty) : undefined
     }
-    const more = shareOf(now) - (late.has(id) ? gainIn(paper) : shareOf(then))
-    return Number.isFinite(more) ? more : 0
+    const [share, was] = [shareOf(now), late.has(id) ? gainIn(paper) : shareOf(then)]
+    return share === undefined || was === undefined ? 0 : share - was
   }
 
   for (const paper of papers) {
